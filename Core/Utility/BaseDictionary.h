@@ -1,0 +1,198 @@
+#pragma once
+
+#include "Core/Utility/BaseKeyPathStorageObject.h"
+#include "Core/Utility/ContainerUpdate.h"
+#include "Core/Utility/KeyRef.h"
+#include "Core/Utility/LightMutex.h"
+#include "Core/Utility/ProbeTable.h"
+#include "Core/Utility/ValueRef.h"
+
+#include <initializer_list>
+#include <optional>
+#include <vector>
+
+enum class KeyOrder { Table, Sorted };
+
+// The map of the engine, from immutable keys to objects: JSON objects, parameters, results, settings. Safe to
+// share between threads. Entries come in the order of the hash table unless sorted keys are asked for; that order
+// reaches the host, so the hash, the probing and the table sizes are part of the interface.
+//
+// Reading works on a dictionary that may be null: `BaseDictionary::stringForKey(parameters, "name")`. Objects that
+// leave a dictionary are released after its lock is gone.
+class BaseDictionary : public BaseKeyPathStorageObject {
+public:
+    static const char className[];
+
+    // A key and its value as an argument: `{"depth", 12.5}`.
+    struct Pair {
+        KeyRef key;
+        ValueRef value;
+    };
+
+    // Empty, with twice the next power of two at or above the hint as slots: 16 when nothing is said.
+    explicit BaseDictionary(uint32_t capacityHint = 8);
+    ~BaseDictionary() override;
+
+    // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A null
+    // value leaves its key out; of equal keys the first counts.
+    static Owned<BaseDictionary> dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs);
+
+    // Reading. A null dictionary, a null key and an absent key answer the default.
+    static uint32_t count(const PN<BaseDictionary>& dictionary);
+    static PN<BaseObject> objectForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static bool boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static int32_t intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue = 0);
+    static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0,
+                               uint8_t enumerationCode = 0);
+    static double doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN,
+                               uint8_t expectedDimension = 0);
+    static PN<BaseString> stringForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static PN<BaseString> stringForKeyWithDefault(const PN<BaseDictionary>& dictionary, KeyRef key,
+                                                  const PN<BaseString>& defaultValue);
+    // The value when it is a dictionary or an array; else null.
+    static PN<BaseDictionary> dictionaryForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static PN<BaseArray> arrayForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static NN<BaseTypedArray<BaseImmutableObject>> allKeys(const PN<BaseDictionary>& dictionary);
+    static NN<BaseStringArray> allKeyStrings(const PN<BaseDictionary>& dictionary,
+                                             KeyOrder order = KeyOrder::Table);
+    static void addAllValuesToArray(const PN<BaseDictionary>& dictionary, const NN<BaseArray>& array);
+
+    // The entries for a loop: `for (const auto& [key, value] : BaseDictionary::entries(dictionary))`. The loop
+    // holds the read lock, so its body must not write to this dictionary.
+    class Entries;
+    static Entries entries(const PN<BaseDictionary>& dictionary, KeyOrder order = KeyOrder::Table);
+
+    // Writing. Answers a code of KeyObserverFlags; a null value removes the key, a null key is refused.
+    uint32_t setObjectForKey(const ValueRef& value, KeyRef key);
+    uint32_t setDoubleForKey(double value, KeyRef key, uint8_t dimension = 0); // NaN removes the key
+    // Stores all pairs at once; null values are skipped, of equal keys the last counts. Answers how many were new.
+    uint32_t setObjectsForKeys(std::initializer_list<Pair> pairs);
+    uint32_t addEntriesFromDictionary(const PN<BaseDictionary>& other);
+    // Takes the other's entries in the other's table order. Answers the old count plus the new count.
+    uint32_t setDictionary(const PN<BaseDictionary>& other);
+    // The value for the key, made by the factory, without any lock held, when there is none. Of two threads that
+    // make it at once both get the same. A null from the factory stores nothing.
+    PN<BaseObject> objectForKeyOrInsert(KeyRef key, FunctionRef<PN<BaseObject>()> factory);
+    bool removeObjectForKey(KeyRef key);
+    uint32_t removeAllObjects();
+    uint32_t removeAllObjectsCallingBlock(
+        FunctionRef<void(const NN<BaseImmutableObject>& key, const NN<BaseObject>& value)> block);
+    // Removes one entry and answers its value; null when empty.
+    PN<BaseObject> removeAnyObject(PN<BaseImmutableObject>& key);
+    // From now on replacing a value by an equal one answers Unchanged.
+    void reportEqualReplacements() { reportsEqualReplacements_.store(true, std::memory_order_relaxed); }
+
+    // Indented JSON with sorted keys, by atomic replacement of the file.
+    bool writeToFile(const NN<BaseString>& path) const;
+
+    // BaseKeyPathStorageObject
+    uint32_t setValueForKey(const PN<BaseObject>& value, const NN<BaseString>& key) override;
+    PN<BaseObject> valueForKey(const NN<BaseString>& key) const override;
+
+    // BaseObject
+    bool isEqualToSameClass(const BaseObject& other) const override;
+    LiteralString getClass() const override;
+    NN<BaseObject> textForFormat(uint16_t formatCode) const override;
+    Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
+
+protected:
+    // Fills a new dictionary, for the copies of subclasses.
+    void initWithDictionary(CopyMode mode, const BaseDictionary& source);
+
+private:
+    // The table owns one reference to each key and value. A key of null marks an empty slot.
+    struct Slot {
+        const BaseImmutableObject* key = nullptr;
+        const BaseObject* value = nullptr;
+
+        bool isEmpty() const { return !key; }
+        uint32_t hash() const { return key->cachedHash(); }
+    };
+    // An entry outside the table, with its references.
+    struct Entry {
+        Owned<BaseImmutableObject> key;
+        Owned<BaseObject> value;
+    };
+    using Table = ProbeTable<Slot>;
+    struct InsertionPlan;
+
+    struct SlotCount {
+        uint32_t count;
+    };
+    explicit BaseDictionary(SlotCount slotCount) : table_(slotCount.count) {}
+    static uint32_t slotCountFor(uint32_t capacity);
+
+    static uint32_t locate(const Table& table, const BaseImmutableObject& key);
+    const Slot* find(const BaseImmutableObject* key) const; // under the lock; null when absent
+    void fillNewTable(std::vector<Entry> entries);
+    uint32_t storeEntries(std::vector<Entry> entries);
+    std::vector<Entry> retainedEntries(KeyOrder order) const;
+    static void releaseEntries(const Table& table);
+
+    std::atomic<bool> reportsEqualReplacements_{false};
+    mutable LightMutex lock_; // guards everything below
+    uint64_t changes_ = 0;
+    Table table_;
+};
+
+// The entries of a dictionary under its read lock.
+class BaseDictionary::Entries {
+public:
+    struct Entry {
+        const NN<BaseImmutableObject>& key;
+        const NN<BaseObject>& value;
+    };
+    class Iterator {
+    public:
+        Iterator(const Slot* slot, const Slot* end) : slot_(slot), end_(end) { skipEmptySlots(); }
+        Entry operator*() const { return {borrowNonNull(slot_->key), borrowNonNull(slot_->value)}; }
+        Iterator& operator++() {
+            ++slot_;
+            skipEmptySlots();
+            return *this;
+        }
+        bool operator==(const Iterator& other) const { return slot_ == other.slot_; }
+
+    private:
+        void skipEmptySlots() {
+            while (slot_ != end_ && slot_->isEmpty())
+                ++slot_;
+        }
+
+        const Slot* slot_;
+        const Slot* end_;
+    };
+
+    Entries(const PN<BaseDictionary>& dictionary, KeyOrder order);
+    Iterator begin() const { return {begin_, end_}; }
+    Iterator end() const { return {end_, end_}; }
+
+private:
+    Owned<BaseDictionary> dictionary_;
+    std::optional<ReadGuard> guard_;
+    std::vector<Slot> sorted_;
+    const Slot* begin_ = nullptr;
+    const Slot* end_ = nullptr;
+};
+
+// A dictionary whose values are all of class V and its keys of class K, by convention.
+template <class V, class K = BaseString>
+class BaseTypedDictionary final : public BaseDictionary {
+public:
+    using BaseDictionary::BaseDictionary;
+
+    static PN<V> objectForKey(const PN<BaseTypedDictionary>& dictionary, KeyRef key) {
+        return uncheckedCast<V>(BaseDictionary::objectForKey(dictionary, key));
+    }
+
+    // BaseObject
+    Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override {
+        auto result = makeObject<BaseTypedDictionary>();
+        result->initWithDictionary(mode, *this);
+        return result;
+    }
+};
+
+inline PN<BaseDictionary> asBaseDictionary(PN<BaseObject> object) {
+    return asClass<BaseDictionary>(std::move(object));
+}

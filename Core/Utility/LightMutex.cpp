@@ -1,0 +1,50 @@
+#include "Core/Utility/LightMutex.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <thread>
+
+constinit LightMutex::Hooks LightMutex::hooks;
+
+namespace {
+constexpr int attemptsPerRound = 100;
+constexpr double secondsWithoutSleep = 0.001; // a short critical section never puts a thread to sleep
+} // namespace
+
+bool LightMutex::tryReadLock() {
+    uint32_t word = word_.load(std::memory_order_relaxed);
+    return !(word & writerBit) &&
+           word_.compare_exchange_weak(word, word + 1, std::memory_order_acquire, std::memory_order_relaxed);
+}
+
+void LightMutex::waitForReadLock() {
+    wait(false, [this] { return tryReadLock(); });
+}
+
+void LightMutex::waitForWriteLock() {
+    wait(true, [this] { return tryWriteLock(); });
+}
+
+template <class Attempt>
+void LightMutex::wait(bool forWriting, Attempt attempt) {
+    // The monotonic clock: a wall clock that is set forward would end the process for a wait that never was.
+    const auto start = std::chrono::steady_clock::now();
+    double warningAfter = hooks.firstWarningAfter;
+    for (;;) {
+        for (int i = 0; i < attemptsPerRound; ++i)
+            if (attempt())
+                return;
+        std::this_thread::yield();
+        const double elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        if (elapsed <= secondsWithoutSleep)
+            continue;
+        if (elapsed > warningAfter) {
+            if (hooks.reportWait)
+                hooks.reportWait(this, forWriting, warningAfter, word_.load(std::memory_order_relaxed));
+            warningAfter *= 2;
+        }
+        if (forWriting && elapsed > hooks.writerLimit && !(hooks.mayWaitForEver && hooks.mayWaitForEver()))
+            std::abort();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+    }
+}

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "Core/Utility/BaseNumber.h"
+#include "Core/Utility/BaseString.h"
+
+// An object as an argument to be stored: any reference, possibly null, or a plain value, which becomes a number or
+// a string. `answer->setObjectForKey(12.5, "depth")`.
+class ValueRef {
+public:
+    ValueRef(std::nullptr_t) {}
+    ValueRef(const BaseObject* object) : object_(object) {}
+    template <ObjectReferenceArgument Reference>
+    ValueRef(const Reference& reference) : object_(reference.get()) {}
+
+    template <std::same_as<bool> T>
+    ValueRef(T value) : ValueRef(BaseNumber::valueWithBool(value)) {}
+    template <std::integral T>
+        requires(!std::same_as<T, bool>)
+    ValueRef(T value) : ValueRef(BaseNumber::valueWithInteger(static_cast<int64_t>(value))) {}
+    ValueRef(double value) : ValueRef(BaseNumber::valueWithDouble(value)) {}
+    template <uint8_t dimension>
+    ValueRef(UnitValue<dimension> value) : ValueRef(BaseNumber::valueWithDouble(value.value, dimension)) {}
+    ValueRef(BaseNumber::Value value) : made_(BaseNumber::numberWithValue(value)), object_(made_.get()) {}
+    ValueRef(const char* text) : made_(BaseString::stringWithBytes(text)), object_(made_.get()) {}
+
+    // Valid as long as this argument.
+    const BaseObject* get() const { return object_; }
+
+private:
+    Owned<BaseObject> made_;
+    const BaseObject* object_ = nullptr;
+};

@@ -25,7 +25,10 @@ public:
 
 protected:
     // For kinds that carry their own entries in place of the usual ones.
-    explicit BaseException(Owned<BaseDictionary> information) : information_(std::move(information)) {}
+    struct Information {
+        Owned<BaseDictionary> entries;
+    };
+    explicit BaseException(Information information) : information_(std::move(information.entries)) {}
 
 private:
     Owned<BaseDictionary> information_;

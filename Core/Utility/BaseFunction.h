@@ -41,5 +41,20 @@ Owned<BaseFunction<Result(Arguments...)>> BaseFunction<Result(Arguments...)>::ma
     return makeObject<BaseFunctionHolder<Callable, Result(Arguments...)>>(std::move(callable));
 }
 
+// A function as an argument to be kept: a callable, or a reference to a BaseFunction, possibly null.
+template <class Signature>
+class FunctionArgument : public Owned<BaseFunction<Signature>> {
+public:
+    FunctionArgument(std::nullptr_t = nullptr) {}
+    template <class Reference>
+        requires std::constructible_from<Owned<BaseFunction<Signature>>, Reference>
+    FunctionArgument(Reference&& function)
+        : Owned<BaseFunction<Signature>>(std::forward<Reference>(function)) {}
+    template <class Callable>
+        requires(!std::constructible_from<Owned<BaseFunction<Signature>>, Callable>)
+    FunctionArgument(Callable callable)
+        : Owned<BaseFunction<Signature>>(BaseFunction<Signature>::make(std::move(callable))) {}
+};
+
 // Calls the block and swallows what it throws: for clean-ups that must not stop others.
 void runDeferredBlock(Owned<BaseFunction<void()>> block);

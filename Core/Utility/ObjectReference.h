@@ -56,10 +56,20 @@ protected:
     friend class Owned;
 };
 
+// References convert to those of a base class as constant references, without counting. To make a new reference
+// from one, g++ 12 needs constructors beside these conversions, which clang then finds ambiguous.
+#ifdef __clang__
+#define HALCYRA_NEEDS_COPYING_CONSTRUCTORS false
+#else
+#define HALCYRA_NEEDS_COPYING_CONSTRUCTORS true
+#endif
+
 template <class T, class Base>
 concept PointsTo = std::convertible_to<T*, Base*>;
 template <class T, class Base>
 concept PointsToOther = PointsTo<T, Base> && !std::same_as<T, Base>;
+template <class T, class Base>
+concept CopiesTo = HALCYRA_NEEDS_COPYING_CONSTRUCTORS && PointsTo<T, Base>;
 
 template <class T>
 class [[gnu::may_alias]] PN : public ObjectReference {
@@ -74,6 +84,13 @@ public:
     PN(NN<U>&& other) noexcept : ObjectReference(std::move(other)) {}
     template <PointsTo<T> U>
     PN(Owned<U>&& other) noexcept : ObjectReference(std::move(other)) {}
+    template <CopiesTo<T> U>
+        requires PointsToOther<U, T>
+    PN(const PN<U>& other) : ObjectReference(other) {}
+    template <CopiesTo<T> U>
+    PN(const NN<U>& other) : ObjectReference(other) {}
+    template <CopiesTo<T> U>
+    PN(const Owned<U>& other) : ObjectReference(other) {}
     ~PN() { autorelease(object_); }
     PN& operator=(PN other) noexcept {
         std::swap(object_, other.object_);
@@ -113,6 +130,13 @@ public:
     // An object just made is not null; an empty holder throws UnexpectedNullException.
     template <PointsTo<T> U>
     NN(Owned<U>&& other) : ObjectReference(std::move(other)) {
+        checked(object_);
+    }
+    template <CopiesTo<T> U>
+        requires PointsToOther<U, T>
+    NN(const NN<U>& other) : ObjectReference(other) {}
+    template <CopiesTo<T> U>
+    NN(const Owned<U>& other) : ObjectReference(other) {
         checked(object_);
     }
     template <PointsTo<T> U>

@@ -1,0 +1,24 @@
+#pragma once
+
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseFunction.h"
+
+// Work that has to run on the host's main thread. Any thread posts blocks; the host runs them by calling
+// hcRunEventLoopOnce, one step at a time. docs/EventLoop.md tells who uses it.
+class BaseEventLoop final : public BaseObject {
+public:
+    static NN<BaseEventLoop> sharedInstance();
+
+    // Appends the block to the shared loop. It runs in the next step, after those posted before it.
+    static void post(FunctionArgument<void()> block);
+
+    // One step: runs the blocks posted so far, each in a pool of its own, then drains the host's pool. What a block
+    // throws is logged; the next one runs. Only the host's main thread calls it.
+    void runOnce();
+
+    // The pool that lives on the host's main thread from its start to the end of the process.
+    static void setHostAutoreleasePool(BaseAutoreleasePool* pool);
+
+private:
+    const Owned<BaseArray> queue_ = makeObject<BaseArray>();
+};

@@ -107,6 +107,8 @@ public:
     void autorelease() const; // needs a pool on the calling thread
     // Takes a reference unless the object is being destroyed.
     bool tryRetain() const;
+    // Whether anybody besides one owner holds the object.
+    bool hasOtherOwners() const { return owners_.load(std::memory_order_acquire) > 0; }
     // The object is never destroyed, and threads no longer fight over its count. Before it is shared.
     void makeImmortal() const { owners_.store(immortalOwners, std::memory_order_relaxed); }
 

@@ -1,6 +1,7 @@
 #include "Core/Utility/ExceptionGuard.h"
 
 #include "Core/Utility/BaseException.h"
+#include "Core/Utility/BaseThread.h"
 #include "Core/Utility/DebugManager.h"
 
 #include <exception>
@@ -9,6 +10,8 @@ bool runGuarded(LiteralString place, FunctionRef<void()> body) {
     try {
         body();
         return true;
+    } catch (const ThreadCancelException&) {
+        throw;
     } catch (const BaseException& exception) {
         exception.log();
         DebugManager::log(LogLevel::Error, "%s ended with a BaseException", place);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Utility/BaseFunction.h"
 #include "Core/Utility/BaseString.h"
 
 class WeakRefObject;
@@ -9,4 +10,9 @@ class WeakRefObject;
 namespace FoundationHooks {
 // Ends a dying object's subscription to a notification.
 inline void (*unsubscribe)(const NN<WeakRefObject>& subscriber, const BaseString& notification) = nullptr;
+
+// Whether the application runs in the background, and the function to be told of each change as long as the observer
+// lives.
+inline bool (*isInBackground)() = [] { return false; };
+inline void (*observeBackground)(const NN<BaseObject>& observer, FunctionArgument<void(bool)> function) = nullptr;
 } // namespace FoundationHooks

@@ -1,0 +1,350 @@
+#include "Core/Utility/BaseThread.h"
+
+#include "Core/Utility/BaseEventLoop.h"
+#include "Core/Utility/BaseException.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/ExceptionGuard.h"
+#include "Core/Utility/FoundationHooks.h"
+#include "Core/Utility/LockedPointer.h"
+#include "Platform/ThreadName.h"
+
+#include <chrono>
+#include <cmath>
+#include <condition_variable>
+#include <thread>
+
+struct BaseThread::Shared {
+    const Owned<BaseArray> pendingFunctions = makeObject<BaseArray>();
+
+    std::mutex mutex; // guards everything below
+    std::condition_variable condition;
+    ThreadState state = ThreadState::Idle;
+    bool keepsRunning = false;
+    bool restartRequested = false;
+    bool isPausedInBackground = false;
+
+    bool hasPendingFunctions() const { return BaseArray::count(pendingFunctions) != 0; }
+};
+
+struct BaseThread::SystemThread {
+    std::thread thread;
+};
+
+namespace {
+thread_local BaseThread* currentThread = nullptr;
+std::atomic<std::thread::id> mainThread;
+} // namespace
+
+// Stands for every thread that the engine did not start. It is never cancelled.
+class DummyThread final : public BaseObject, public BaseThread {
+public:
+    DummyThread() : BaseThread(static_cast<BaseObject&>(*this)) { shared_->keepsRunning = true; }
+    LiteralString getClass() const override { return "DummyThread"; }
+
+protected:
+    void run() override {}
+};
+
+namespace {
+class RenderingThread final : public BaseObject, public BaseThread {
+public:
+    RenderingThread() : BaseThread(static_cast<BaseObject&>(*this)) {}
+
+protected:
+    void run() override {}
+};
+
+constinit LazyStaticPointer<DummyThread> dummyThread([] { return makeObject<DummyThread>(); });
+constinit LazyStaticPointer<RenderingThread> renderingThread([] { return makeObject<RenderingThread>(); });
+} // namespace
+
+BaseThread::BaseThread(BaseObject& owner, uint8_t flags)
+    : owner_(owner), flags_(flags), shared_(std::make_shared<Shared>()) {
+    if (flags & ThreadFlags::PausesInBackground && FoundationHooks::observeBackground)
+        FoundationHooks::observeBackground(shared_->pendingFunctions, [shared = std::weak_ptr(shared_)](bool isPaused) {
+            if (const auto thread = shared.lock()) {
+                const std::lock_guard lock(thread->mutex);
+                thread->isPausedInBackground = isPaused;
+                thread->condition.notify_all();
+            }
+        });
+}
+
+BaseThread::~BaseThread() {
+    // Only a thread that is just ending can be left here, perhaps this very one: it touches nothing but `shared_`.
+    if (systemThread_ && systemThread_->thread.joinable())
+        systemThread_->thread.detach();
+}
+
+NN<BaseString> BaseThread::threadName() const {
+    return BaseString::stringWithFormat("%s (%p)", owner_.getClass(), static_cast<const void*>(&owner_));
+}
+
+ThreadState BaseThread::state() const {
+    const std::lock_guard lock(shared_->mutex);
+    return shared_->state;
+}
+
+void BaseThread::setState(ThreadState state) {
+    const std::lock_guard lock(shared_->mutex);
+    shared_->state = state;
+    shared_->condition.notify_all();
+}
+
+// Starting and stopping
+
+bool BaseThread::start() {
+    const std::lock_guard startStop(startStopMutex_);
+    if (systemThread_) {
+        DebugManager::log(LogLevel::Error, "thread '%p' is already running", static_cast<const void*>(&owner_));
+        return false;
+    }
+    launch();
+    std::unique_lock lock(shared_->mutex);
+    shared_->condition.wait(lock, [&] { return shared_->state != ThreadState::Starting; });
+    return true;
+}
+
+void BaseThread::launch() {
+    {
+        const std::lock_guard lock(shared_->mutex);
+        shared_->keepsRunning = true;
+        shared_->state = ThreadState::Starting;
+    }
+    // Held from here on: an on-demand thread may lose its last other holder before its body begins.
+    Owned<BaseObject> owner(flags_ & ThreadFlags::Unretained ? nullptr : &owner_);
+    try {
+        systemThread_ = std::make_unique<SystemThread>(SystemThread{std::thread([this, owner]() mutable {
+            currentThread = this;
+            {
+                BaseAutoreleasePool pool;
+                threadEntryPoint();
+                owner = nullptr; // this or the end of the pool may destroy the owner, and with it this BaseThread
+            }
+            currentThread = nullptr;
+        })});
+    } catch (...) {
+        setState(ThreadState::Idle);
+        throw;
+    }
+}
+
+void BaseThread::threadEntryPoint() {
+    const std::shared_ptr<Shared> shared = shared_;
+    const bool isLogged = !(flags_ & ThreadFlags::OnDemand);
+    const NN<BaseString> name = threadName();
+    Platform::setThreadName(name->text());
+    const NN<BaseString> label = BaseString::stringWithFormat("Thread %s", name);
+    for (;;) {
+        BaseAutoreleasePool pool;
+        if (isLogged)
+            DebugManager::log(LogLevel::Verbose, "%S started", label);
+        setState(ThreadState::Running);
+        runBody(label);
+        if (isLogged)
+            DebugManager::log(LogLevel::Verbose, "%S finished", label);
+        const std::lock_guard lock(shared->mutex);
+        if (!std::exchange(shared->restartRequested, false)) {
+            shared->state = ThreadState::Finished;
+            shared->condition.notify_all();
+            break;
+        }
+    }
+    BaseObject::flushObjectCounters();
+}
+
+void BaseThread::runBody(const NN<BaseString>& label) {
+    try {
+        run();
+    } catch (const ThreadCancelException&) {
+        DebugManager::log(LogLevel::Debug, "%S ended with a thread cancellation exception", label);
+    } catch (const std::exception& exception) {
+        DebugManager::log(LogLevel::Error, "%S ended with a standard exception '%s'", label, exception.what());
+    } catch (const BaseException& exception) {
+        exception.log();
+        DebugManager::log(LogLevel::Error, "%S ended with a BaseException", label);
+    } catch (const char* text) {
+        DebugManager::log(LogLevel::Error, "%S ended with the exception string '%s'", label, text);
+    } catch (...) {
+        DebugManager::log(LogLevel::Error, "%S ended with an unknown exception", label);
+    }
+}
+
+void BaseThread::requestStop() {
+    const std::lock_guard lock(shared_->mutex);
+    shared_->keepsRunning = false;
+    shared_->condition.notify_all();
+}
+
+bool BaseThread::stop() {
+    // Before the start-stop mutex is taken: another thread may hold it while it waits for this one to end.
+    if (isCalledOnThisThread()) {
+        if (state() != ThreadState::Finished)
+            requestStop();
+        return false;
+    }
+    const std::lock_guard startStop(startStopMutex_);
+    if (!systemThread_) {
+        DebugManager::log(LogLevel::Debug, "thread '%p' is not running", static_cast<const void*>(&owner_));
+        return false;
+    }
+    {
+        const std::lock_guard lock(shared_->mutex);
+        shared_->restartRequested = false;
+        if (shared_->state != ThreadState::Finished)
+            shared_->state = ThreadState::Stopping;
+    }
+    requestStop();
+    systemThread_->thread.join();
+    systemThread_ = nullptr;
+    setState(ThreadState::Idle);
+    return true;
+}
+
+void BaseThread::startOnDemand() {
+    const std::lock_guard startStop(startStopMutex_);
+    {
+        const std::lock_guard lock(shared_->mutex);
+        if (shared_->state != ThreadState::Idle && shared_->state != ThreadState::Finished) {
+            shared_->restartRequested = true;
+            return;
+        }
+    }
+    if (systemThread_)
+        systemThread_->thread.join();
+    launch();
+}
+
+// Posted functions
+
+void BaseThread::performOnThread(BaseThread* thread, FunctionArgument<void()> function) {
+    if (!thread || !function)
+        return;
+    if (thread->isCalledOnThisThread())
+        return (*function)();
+    thread->notifyWithLock([&] { thread->shared_->pendingFunctions->addObjectByMove(std::move(function)); });
+    if (thread->flags_ & ThreadFlags::OnDemand)
+        thread->startOnDemand();
+}
+
+void BaseThread::run() { runPendingFunctions(); }
+
+void BaseThread::runPendingFunctions() {
+    BaseAutoreleasePool pool;
+    if (flags_ & ThreadFlags::PausesInBackground) {
+        std::unique_lock lock(shared_->mutex);
+        shared_->condition.wait(lock, [&] { return !shared_->keepsRunning || !shared_->isPausedInBackground; });
+        throwIfCancelled();
+    }
+    shared_->pendingFunctions->removeAllObjectsCallingBlock([](const NN<BaseObject>& function) {
+        runGuarded("Function posted to a thread", [&] { static_cast<BaseFunction<void()>&>(*function)(); });
+    });
+    BaseObject::flushObjectCounters();
+}
+
+bool BaseThread::runLoopStep() {
+    runPendingFunctions();
+    const std::lock_guard lock(shared_->mutex);
+    return shared_->keepsRunning && (flags_ & ThreadFlags::Unretained || owner_.hasOtherOwners());
+}
+
+// Waiting
+
+void BaseThread::throwIfCancelled() const {
+    if (!shared_->keepsRunning && shared_->state != ThreadState::Finished)
+        throw ThreadCancelException();
+}
+
+template <class Wait>
+bool BaseThread::waitOnThisThread(FunctionRef<bool()> predicate, Wait wait) {
+    for (;;) {
+        runPendingFunctions();
+        std::unique_lock lock(shared_->mutex);
+        bool isOver = false; // the time, or the thread
+        while (!isOver && !shared_->hasPendingFunctions() && !predicate()) {
+            throwIfCancelled();
+            isOver = !shared_->keepsRunning || !wait(lock);
+        }
+        throwIfCancelled();
+        if (!shared_->hasPendingFunctions())
+            return predicate();
+        if (isOver) {
+            lock.unlock();
+            runPendingFunctions();
+            return true;
+        }
+    }
+}
+
+void BaseThread::waitUntil(FunctionRef<bool()> predicate) {
+    if (isCalledOnThisThread()) {
+        waitOnThisThread(predicate, [&](std::unique_lock<std::mutex>& lock) {
+            shared_->condition.wait(lock);
+            return true;
+        });
+        return;
+    }
+    std::unique_lock lock(shared_->mutex);
+    shared_->condition.wait(lock, [&] { return predicate(); });
+}
+
+bool BaseThread::waitUntilWithTimeout(FunctionRef<bool()> predicate, double seconds) {
+    constexpr double longestWait = 1e9; // seconds; keeps the deadline within the clock's range
+    const double limited = seconds < longestWait ? std::max(seconds, 0.0) : longestWait; // NaN waits longest
+    const auto deadline = std::chrono::steady_clock::now() +
+                          std::chrono::microseconds(static_cast<int64_t>(std::floor(limited * 1e6 + 0.5)));
+    if (isCalledOnThisThread())
+        return waitOnThisThread(predicate, [&](std::unique_lock<std::mutex>& lock) {
+            return shared_->condition.wait_until(lock, deadline) == std::cv_status::no_timeout;
+        });
+    std::unique_lock lock(shared_->mutex);
+    return shared_->condition.wait_until(lock, deadline, [&] { return predicate(); });
+}
+
+void BaseThread::notifyWithLock(FunctionRef<void()> function) {
+    const std::lock_guard lock(shared_->mutex);
+    function();
+    shared_->condition.notify_all();
+}
+
+// The calling thread
+
+bool BaseThread::isCalledOnThisThread() const { return &getCurrentThread() == this; }
+
+BaseThread& BaseThread::getCurrentThread() { return currentThread ? *currentThread : *dummyThread.get(); }
+
+BaseThread& BaseThread::getRenderingThread() { return *renderingThread.get(); }
+
+void BaseThread::checkCancellation() {
+    if (!currentThread)
+        return;
+    const std::lock_guard lock(currentThread->shared_->mutex);
+    currentThread->throwIfCancelled();
+}
+
+void BaseThread::sleep(double seconds) {
+    getCurrentThread().waitUntilWithTimeout([] { return false; }, seconds);
+}
+
+void BaseThread::recordMainThread() { mainThread = std::this_thread::get_id(); }
+
+bool BaseThread::isMainThread() { return mainThread.load() == std::this_thread::get_id(); }
+
+void BaseThread::performOnMainThread(FunctionArgument<void()> function) { BaseEventLoop::post(std::move(function)); }
+
+// BaseAsyncLambda
+
+BaseAsyncLambda::BaseAsyncLambda(Owned<BaseFunction<void()>> function, uint8_t flags)
+    : BaseThread(static_cast<BaseObject&>(*this), flags), function_(std::move(function)) {}
+
+BaseAsyncLambda::~BaseAsyncLambda() { stop(); }
+
+NN<BaseAsyncLambda> BaseAsyncLambda::launch(FunctionArgument<void()> function, uint8_t flags) {
+    NN<BaseAsyncLambda> thread = makeObject<BaseAsyncLambda>(std::move(function), flags);
+    thread->start();
+    return thread;
+}
+
+LiteralString BaseAsyncLambda::getClass() const { return "BaseAsyncLambda"; }
+
+void BaseAsyncLambda::run() { (*function_)(); }

@@ -342,7 +342,7 @@ struct RemovalPlan {
 };
 } // namespace
 
-bool BaseDictionary::removeObjectForKey(KeyRef key) {
+bool BaseDictionary::removeObjectForKey(KeyRef key, const BaseObject* onlyValue) {
     const BaseImmutableObject* keyObject = key.object();
     if (!keyObject)
         return false;
@@ -351,7 +351,9 @@ bool BaseDictionary::removeObjectForKey(KeyRef key) {
         lock_, changes_,
         [&] {
             const Slot* slot = find(keyObject);
-            return RemovalPlan{slot ? static_cast<uint32_t>(slot - table_.begin()) : 0, slot != nullptr};
+            if (!slot || (onlyValue && slot->value != onlyValue))
+                return RemovalPlan{0, false};
+            return RemovalPlan{static_cast<uint32_t>(slot - table_.begin()), true};
         },
         [&](RemovalPlan& plan) noexcept {
             removed = table_[plan.index];

@@ -73,7 +73,8 @@ public:
     // The value for the key, made by the factory, without any lock held, when there is none. Of two threads that
     // make it at once both get the same. A null from the factory stores nothing.
     PN<BaseObject> objectForKeyOrInsert(KeyRef key, FunctionRef<PN<BaseObject>()> factory);
-    bool removeObjectForKey(KeyRef key);
+    // With `onlyValue`, only while that very object is the value.
+    bool removeObjectForKey(KeyRef key, const BaseObject* onlyValue = nullptr);
     uint32_t removeAllObjects();
     uint32_t removeAllObjectsCallingBlock(
         FunctionRef<void(const NN<BaseImmutableObject>& key, const NN<BaseObject>& value)> block);

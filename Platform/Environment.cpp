@@ -1,0 +1,25 @@
+#include "Platform/Environment.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <system_error>
+
+#include <dlfcn.h>
+#include <link.h>
+
+std::optional<std::string> Platform::environmentVariable(const std::string& name) {
+    const char* const value = std::getenv(name.c_str());
+    return value ? std::optional<std::string>(value) : std::nullopt;
+}
+
+std::string Platform::modulePathForAddress(const void* address) {
+    Dl_info symbol;
+    void* module = nullptr;
+    if (!dladdr1(address, &symbol, &module, RTLD_DL_LINKMAP))
+        return {};
+    // The program itself has no name here, and the one it was started by need not lead to it.
+    const std::filesystem::path name = static_cast<const link_map*>(module)->l_name;
+    std::error_code error; // leaves the path empty
+    return name.empty() ? std::filesystem::read_symlink("/proc/self/exe", error).string()
+                        : std::filesystem::absolute(name, error).string();
+}

@@ -1,0 +1,14 @@
+#pragma once
+
+#include <optional>
+#include <string>
+
+namespace Platform {
+// Nothing when the variable isn't set; an empty text when it is set to one.
+std::optional<std::string> environmentVariable(const std::string& name);
+
+// The absolute path of the shared library or program whose code or data holds `address`; empty when none
+// does. A library loaded by a relative path is looked for in the current folder: ask before anything changes
+// that.
+std::string modulePathForAddress(const void* address);
+} // namespace Platform

@@ -11,6 +11,9 @@ namespace FoundationHooks {
 // Ends a dying object's subscription to a notification.
 inline void (*unsubscribe)(const NN<WeakRefObject>& subscriber, const BaseString& notification) = nullptr;
 
+// A text in the user's language; the key itself until languages are there.
+inline NN<BaseString> (*localize)(const NN<BaseString>& key) = [](const NN<BaseString>& key) { return key; };
+
 // Whether the application runs in the background, and the function to be told of each change as long as the observer
 // lives.
 inline bool (*isInBackground)() = [] { return false; };

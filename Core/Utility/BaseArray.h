@@ -8,7 +8,9 @@
 #include <algorithm>
 #include <concepts>
 #include <initializer_list>
+#include <iterator>
 #include <optional>
+#include <span>
 #include <vector>
 
 // The ordered list of the engine: JSON arrays, lists of model objects, queues of work. Items are never null. Safe
@@ -20,6 +22,9 @@ public:
     static constexpr uint32_t notFound = 0xFFFFFFFF;
 
     explicit BaseArray(uint32_t capacity = 0) { items_.reserve(capacity); }
+    // Takes the items over; none of them is null.
+    explicit BaseArray(std::span<Owned<BaseObject>> items)
+        : items_(std::make_move_iterator(items.begin()), std::make_move_iterator(items.end())) {}
     ~BaseArray() override;
 
     static Owned<BaseArray> arrayWithObjects(std::initializer_list<ValueRef> objects); // nulls are left out

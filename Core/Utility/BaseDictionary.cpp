@@ -18,7 +18,16 @@ struct BaseDictionary::InsertionPlan {
 
 uint32_t BaseDictionary::slotCountFor(uint32_t capacity) { return 2 * std::bit_ceil(std::max(capacity, 2u)); }
 
+// The slots of a table that takes several entries at once and then holds at most `count`.
+uint32_t BaseDictionary::slotCountToAdd(uint32_t slotCount, uint64_t count) {
+    while (2 * count >= slotCount)
+        slotCount *= 2;
+    return slotCount;
+}
+
 BaseDictionary::BaseDictionary(uint32_t capacityHint) : table_(slotCountFor(capacityHint)) {}
+
+BaseDictionary::BaseDictionary(Builder& entries) { table_.swap(entries.table_); }
 
 BaseDictionary::~BaseDictionary() { releaseEntries(table_); }
 
@@ -73,6 +82,28 @@ const BaseDictionary::Slot* BaseDictionary::find(const BaseImmutableObject* key)
         return nullptr;
     const Slot& slot = table_[locate(table_, *key)];
     return slot.isEmpty() ? nullptr : &slot;
+}
+
+bool BaseDictionary::Builder::setObjectForKey(Owned<BaseObject> value, Owned<BaseImmutableObject> key) {
+    if (table_.isHalfFull())
+        table_ = table_.withSlotCount(2 * table_.slotCount());
+    const uint32_t index = locate(table_, *key);
+    if (table_[index].isEmpty()) {
+        table_.fill(index, {key.detach(), value.detach()});
+        return true;
+    }
+    const Slot replaced = std::exchange(table_[index], {key.detach(), value.detach()});
+    replaced.key->release();
+    replaced.value->release();
+    return false;
+}
+
+void BaseDictionary::Builder::copyToNewTable() {
+    Table copy(slotCountToAdd(slotCountFor(8), count()));
+    for (const Slot& slot : table_)
+        if (!slot.isEmpty())
+            copy.place(slot);
+    table_ = std::move(copy);
 }
 
 // Reading
@@ -249,10 +280,8 @@ uint32_t BaseDictionary::storeEntries(std::vector<Entry> entries) {
     updateContainer(
         lock_, changes_,
         [&] {
-            uint64_t slotCount = table_.slotCount();
-            while (2 * (uint64_t{table_.count()} + entries.size()) >= slotCount)
-                slotCount *= 2;
-            ReplacementPlan<Table> plan{table_.withSlotCount(static_cast<uint32_t>(slotCount))};
+            ReplacementPlan<Table> plan{
+                table_.withSlotCount(slotCountToAdd(table_.slotCount(), table_.count() + entries.size()))};
             displaced.clear();
             for (const Entry& entry : entries) {
                 const Slot slot{entry.key.get(), entry.value.get()};

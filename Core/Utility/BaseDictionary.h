@@ -31,6 +31,9 @@ public:
 
     // Empty, with twice the next power of two at or above the hint as slots: 16 when nothing is said.
     explicit BaseDictionary(uint32_t capacityHint = 8);
+    // With the entries of a builder, which is empty afterwards.
+    class Builder;
+    explicit BaseDictionary(Builder& entries);
     ~BaseDictionary() override;
 
     // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A null
@@ -122,6 +125,7 @@ private:
     };
     explicit BaseDictionary(SlotCount slotCount) : table_(slotCount.count) {}
     static uint32_t slotCountFor(uint32_t capacity);
+    static uint32_t slotCountToAdd(uint32_t slotCount, uint64_t count);
 
     static uint32_t locate(const Table& table, const BaseImmutableObject& key);
     const Slot* find(const BaseImmutableObject* key) const; // under the lock; null when absent
@@ -133,6 +137,26 @@ private:
     std::atomic<bool> reportsEqualReplacements_{false};
     mutable LightMutex lock_; // guards everything below
     uint64_t changes_ = 0;
+    Table table_;
+};
+
+// The entries of a dictionary that nobody else can see yet: they are stored without any lock. They lie in the same
+// slots as if they had been stored into a dictionary.
+class BaseDictionary::Builder {
+public:
+    Builder() : table_(slotCountFor(8)) {}
+    ~Builder() { releaseEntries(table_); }
+    Builder(const Builder&) = delete;
+    Builder& operator=(const Builder&) = delete;
+
+    uint32_t count() const { return table_.count(); }
+    // As BaseDictionary::setObjectForKey, for an immutable key; answers whether the key was new.
+    bool setObjectForKey(Owned<BaseObject> value, Owned<BaseImmutableObject> key);
+    // As if a new dictionary had taken the entries by addEntriesFromDictionary.
+    void copyToNewTable();
+
+private:
+    friend class BaseDictionary;
     Table table_;
 };
 

@@ -1,0 +1,71 @@
+#include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
+
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseException.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/ExceptionGuard.h"
+#include "Core/Utility/NotificationThread.h"
+#include "Core/Utility/TextFormat.h"
+
+HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name) : name_(name) {
+    // Notifications that a target subscribes to reach it on the host's main thread.
+    getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
+}
+
+void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name,
+                                     FunctionArgument<void(ApiHandlerContext&)> function) {
+    addHandler(makeObject<HeadlessInterfaceAPIHandlerAbstract>(name, std::move(function)));
+}
+
+void HeadlessInterfaceTarget::addHandler(const NN<HeadlessInterfaceAPIHandlerAbstract>& handler) {
+    handlers_->setObjectForKey(handler, handler->name());
+}
+
+NN<BaseStringArray> HeadlessInterfaceTarget::getAPIList() const {
+    return BaseDictionary::allKeyStrings(handlers_, KeyOrder::Sorted);
+}
+
+namespace {
+// What the log says of a result: how many values it holds.
+uint32_t valueCount(const PN<BaseObject>& result) {
+    if (const PN<BaseDictionary> dictionary = asBaseDictionary(result))
+        return BaseDictionary::count(dictionary);
+    if (const PN<BaseArray> array = asBaseArray(result))
+        return BaseArray::count(array);
+    return result ? 1 : 0;
+}
+} // namespace
+
+PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
+                                                const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status) {
+    // The parameters as a call in the log: headless.Tides.near{lat=43.1,lon=5.9}
+    const auto parametersText = [&] {
+        return BaseObject::toStringWithFormat(parameters, TextFormat::Lua | TextFormat::compact);
+    };
+    const auto handler =
+        uncheckedCast<HeadlessInterfaceAPIHandlerAbstract>(BaseDictionary::objectForKey(handlers_, api));
+    if (!handler) {
+        status = HeadlessInterfaceStatus::API_InvalidForTarget;
+    } else {
+        PN<BaseObject> answer;
+        try {
+            answer = handler->execute(parameters, result, status);
+            if (DebugManager::takes(LogLevel::Verbose))
+                DebugManager::log(LogLevel::Verbose, "headless.%s.%s%s returned %d values", name_, api,
+                                  parametersText(), valueCount(answer));
+            return answer;
+        } catch (const BaseException& exception) {
+            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.shortDescription(),
+                              exception.getStackTrace());
+        } catch (const std::exception& exception) {
+            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.what(), "");
+        } catch (...) {
+            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", "of an unknown kind", "");
+        }
+        status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
+    }
+    if (DebugManager::takes(LogLevel::Error))
+        DebugManager::log(LogLevel::Error, "headless.%s.%s%s failed with code %s(%d)", name_, api, parametersText(),
+                          nameOf(status), static_cast<int>(status));
+    return nullptr;
+}

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIHandlerAbstract.h"
+
+// A named group of operations that the host calls: {"target": "Tides", "api": "near", "parameters": {...}}. A
+// subclass adds its handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager and lives
+// as long as the process. Handlers run on the calling host thread, several at once when several threads call.
+class HeadlessInterfaceTarget : public BaseObject {
+public:
+    // The API manager calls it once, when the target is registered.
+    virtual void registerAPIs() {}
+
+    const NN<BaseString>& name() const { return name_; }
+    NN<BaseStringArray> getAPIList() const; // sorted
+
+    // Runs one API and answers its result. A failure sets the status, is logged and answers null.
+    PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
+                           const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status);
+
+protected:
+    explicit HeadlessInterfaceTarget(const NN<BaseString>& name);
+
+    // A second handler of a name replaces the first.
+    void addAPI(const NN<BaseString>& name, FunctionArgument<void(ApiHandlerContext&)> function);
+    void addHandler(const NN<HeadlessInterfaceAPIHandlerAbstract>& handler);
+
+private:
+    const Owned<BaseString> name_;
+    const Owned<BaseDictionary> handlers_ = makeObject<BaseDictionary>();
+};

@@ -1,15 +1,27 @@
 #include "Core/Utility/LightMutex.h"
 
+#include "Core/Utility/DebugManager.h"
+
 #include <chrono>
 #include <cstdlib>
 #include <thread>
 
-constinit LightMutex::Hooks LightMutex::hooks;
-
 namespace {
 constexpr int attemptsPerRound = 100;
 constexpr double secondsWithoutSleep = 0.001; // a short critical section never puts a thread to sleep
+
+void logWait(const void* lock, bool forWriting, double threshold, uint32_t word) {
+    if (forWriting)
+        DebugManager::log(LogLevel::Error,
+                          "Could not acquire WRITE lock on LightMutex %p during > %.0f s (cnt=%d)", lock,
+                          threshold, word);
+    else
+        DebugManager::log(LogLevel::Error, "Could not acquire READ lock on LightMutex %p during > %.0f s",
+                          lock, threshold);
+}
 } // namespace
+
+constinit LightMutex::Hooks LightMutex::hooks = {.reportWait = logWait};
 
 bool LightMutex::tryReadLock() {
     uint32_t word = word_.load(std::memory_order_relaxed);
@@ -35,7 +47,8 @@ void LightMutex::wait(bool forWriting, Attempt attempt) {
             if (attempt())
                 return;
         std::this_thread::yield();
-        const double elapsed = std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
+        const double elapsed =
+            std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
         if (elapsed <= secondsWithoutSleep)
             continue;
         if (elapsed > warningAfter) {

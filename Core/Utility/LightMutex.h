@@ -4,9 +4,9 @@
 #include <cstdint>
 
 // The reader/writer lock inside every container: four bytes, and no system call while it is free or briefly
-// held. Many readers or one writer hold it. A reader enters whenever no writer holds it, also while one waits,
-// so a thread may take the read lock again that it already holds. It must not ask for the write lock then.
-// Used only through ReadGuard and WriteGuard.
+// held. Many readers or one writer hold it. A reader enters whenever no writer holds it, also while one
+// waits, so a thread may take the read lock again that it already holds. It must not ask for the write lock
+// then. Used only through ReadGuard and WriteGuard.
 class LightMutex {
 public:
     constexpr LightMutex() = default;
@@ -15,12 +15,12 @@ public:
 
     // What the lock asks of services that stand above it, and its times. Tests shorten the times.
     struct Hooks {
-        // Reports a wait that passed `threshold` seconds; `word` is the lock's state.
+        // Reports a wait that passed `threshold` seconds, in the log; `word` is the lock's state.
         void (*reportWait)(const void* lock, bool forWriting, double threshold, uint32_t word) = nullptr;
         // Whether a writer may wait beyond its limit: in the background, or under simulated time.
         bool (*mayWaitForEver)() = nullptr;
         double firstWarningAfter = 1; // seconds; doubles after each warning
-        double writerLimit = 900;     // seconds; then a deadlock becomes a crash that leaves a trail in the log
+        double writerLimit = 900; // seconds; then a deadlock becomes a crash that leaves a trail in the log
     };
     static Hooks hooks;
 
@@ -29,8 +29,9 @@ private:
     friend class WriteGuard;
 
     // The top bit is the writer, the rest counts readers. Entering is one addition, which does not have to be
-    // repeated when other readers come at the same time. A reader that met a writer takes its addition back, so
-    // the writer leaves by subtracting its bit: storing 0 would lose readers that are just being turned away.
+    // repeated when other readers come at the same time. A reader that met a writer takes its addition back,
+    // so the writer leaves by subtracting its bit: storing 0 would lose readers that are just being turned
+    // away.
     static constexpr uint32_t writerBit = 0x80000000;
 
     void readLock() {

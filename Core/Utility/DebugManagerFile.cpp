@@ -1,0 +1,29 @@
+#include "Core/Utility/DebugManagerFile.h"
+
+#include "Platform/Clock.h"
+
+#include <filesystem>
+
+Owned<DebugManagerFile> DebugManagerFile::open(const NN<BaseString>& path, Existing existing,
+                                               double flushInterval) {
+    Stream stream(std::fopen(path->bytes(), existing == Existing::Append ? "a" : "w"));
+    return stream ? makeObject<DebugManagerFile>(path, std::move(stream), flushInterval) : nullptr;
+}
+
+DebugManagerFile::DebugManagerFile(const NN<BaseString>& path, Stream stream, double flushInterval)
+    : path_(path), flushInterval_(flushInterval), stream_(std::move(stream)),
+      lastFlush_(Platform::monotonicSeconds()) {}
+
+void DebugManagerFile::write(LogLevel, const NN<BaseString>& line) {
+    const std::lock_guard guard(mutex_);
+    std::fwrite(line->bytes(), 1, static_cast<size_t>(line->length()), stream_.get());
+    const double now = Platform::monotonicSeconds();
+    if (now - lastFlush_ <= flushInterval_)
+        return;
+    std::fflush(stream_.get());
+    lastFlush_ = now;
+    std::error_code error;
+    if (!std::filesystem::exists(path_->bytes(), error))
+        if (Stream reopened{std::fopen(path_->bytes(), "a")})
+            stream_ = std::move(reopened);
+}

@@ -42,7 +42,7 @@ NN<BaseString> BaseString::stringWithText(TextView text) {
     return makeObjectWithInlineBytes<BaseString>(text.size() + 1, std::string_view(text));
 }
 
-NN<BaseString> BaseString::emptyString() { return ""_S; }
+const NN<BaseString>& BaseString::emptyString() { return ""_S; }
 
 NN<BaseString> BaseString::stringWithDouble(double value) { return stringWithFormat("%.15g", value); }
 
@@ -89,7 +89,7 @@ private:
     std::unordered_map<const char*, NN<BaseString>> strings_;
 };
 
-NN<BaseString> BaseString::stringWithLiteral(LiteralString literal) {
+const NN<BaseString>& BaseString::stringWithLiteral(LiteralString literal) {
     struct CacheEntry {
         const char* literal = nullptr;
         const NN<BaseString>* string = nullptr;
@@ -106,7 +106,7 @@ NN<BaseString> BaseString::stringWithLiteral(LiteralString literal) {
     return *entry.string;
 }
 
-NN<BaseString> operator""_S(const char* literal, size_t) {
+const NN<BaseString>& operator""_S(const char* literal, size_t) {
     return BaseString::stringWithLiteral(LiteralString(literal, LiteralString::FromLiteralOperator()));
 }
 

@@ -4,6 +4,7 @@
 #include "Core/Utility/FormatBuffer.h"
 #include "Core/Utility/FunctionRef.h"
 #include "Core/Utility/TextView.h"
+#include "Platform/Characters.h"
 
 #include <cstdint>
 
@@ -26,7 +27,7 @@ public:
     static NN<BaseString> stringWithBytesInRange(const char* begin, const char* end);
     static NN<BaseString> stringWithText(TextView text);
     // The one string of a literal: asked again for the same literal, it is the same object, and it never dies.
-    static NN<BaseString> stringWithLiteral(LiteralString literal);
+    static const NN<BaseString>& stringWithLiteral(LiteralString literal);
     template <class... T>
     static NN<BaseString> stringWithFormat(LiteralString format, const T&... arguments) {
         FormatBuffer buffer;
@@ -37,7 +38,7 @@ public:
     static NN<BaseString> stringWithBuffer(const PN<BaseBuffer>& buffer);
     static NN<BaseString> stringWithBufferPrefix(const PN<BaseBuffer>& buffer, int64_t length);
     static NN<BaseString> stringWithTypeName(const std::type_info& type);
-    static NN<BaseString> emptyString();
+    static const NN<BaseString>& emptyString();
 
     const char* bytes() const { return bytes_; }
     int64_t length() const { return length_; }
@@ -101,8 +102,7 @@ public:
     NN<BaseString> stringByRemovingPrefix(TextView prefix) const;
     NN<BaseString> replaceCommonScriptLettersToLatin() const;
     NN<BaseString> stringByRemovingDiacritics() const;
-    enum class Normalization { D, C, KD, KC };
-    NN<BaseString> stringByNormalizing(Normalization form) const;
+    NN<BaseString> stringByNormalizing(Platform::NormalizationForm form) const;
 
     // Regular expressions; a pattern is compiled once and kept with its string object, so literals are best.
     bool matchesRegex(const NN<BaseString>& pattern) const;
@@ -155,7 +155,7 @@ private:
 };
 
 // The string of a literal: "target"_S.
-NN<BaseString> operator""_S(const char* literal, size_t length);
+const NN<BaseString>& operator""_S(const char* literal, size_t length);
 
 // A string that grows. One thread at a time changes it; once shared it is treated as read-only.
 class BaseMutableString final : public BaseString {

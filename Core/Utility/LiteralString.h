@@ -20,7 +20,7 @@ public:
 
 private:
     // The compiler gives a literal operator nothing but literals.
-    friend NN<BaseString> operator""_S(const char* literal, size_t length);
+    friend const NN<BaseString>& operator""_S(const char* literal, size_t length);
     struct FromLiteralOperator {};
     constexpr LiteralString(const char* text, FromLiteralOperator) : text_(text) {}
 

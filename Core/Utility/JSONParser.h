@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Core/IO/InputWindow.h"
+#include "Core/Utility/SmartEnumBase.h"
+
+#include <array>
+
+// What a parsed value is.
+enum class JSONValueKind : uint8_t {
+    kNone, // no value: the parse failed
+    kNumber,
+    kNull,
+    kString,
+    kBuffer,
+    kArray,
+    kDictionary,
+    kOther,
+};
+constexpr SmartEnumBase namesOf(JSONValueKind) {
+    return "kNone, kNumber, kNull, kString, kBuffer, kArray, kDictionary, kOther,U8";
+}
+
+// JSON text as objects. What is no JSON value, or has more than white space behind it, gives null and lines in the log
+// that tell where it fails; nothing is thrown. A container whose members are all of one kind comes back as the typed
+// container of that kind, so that one look at its class replaces a look at every member.
+//
+// Lenient syntax is that of the default values in method signatures: it adds comments, single quotes, trailing commas,
+// bare keys, non-finite numbers, numbers with a unit and base64 buffers.
+class JSONParser {
+public:
+    enum class Syntax : uint8_t { strict, lenient };
+    using enum Syntax;
+
+    // Null, without a line in the log, for a null or empty text.
+    static PN<BaseObject> parseString(const PN<BaseString>& text, Syntax syntax = strict);
+    static PN<BaseObject> parseBuffer(const PN<BaseBuffer>& buffer, Syntax syntax = strict);
+    // Reads the stream to its end, `refillSize` bytes at a time.
+    static PN<BaseObject> parseStream(IOAbstract& stream, Syntax syntax, uint64_t refillSize);
+
+    class Parser;
+};
+
+// Reads values one after the other from a text or a stream, which outlives the parser.
+class JSONParser::Parser {
+public:
+    explicit Parser(std::string_view text, Syntax syntax = strict) : input_(text), syntax_(syntax) {}
+    Parser(IOAbstract& stream, uint64_t refillSize, Syntax syntax = strict)
+        : input_(stream, refillSize), syntax_(syntax) {}
+
+    // The value that the whole input is.
+    PN<BaseObject> parse();
+    // Reads the next value and stops behind it; kNone when there is none.
+    JSONValueKind parseValue(Owned<BaseObject>& value);
+    // The current position in bytes from the start of the input.
+    uint64_t offset() const { return input_.offset(); }
+
+private:
+    enum class Next { Member, End, Fault };
+
+    void skipWhitespace();
+    bool skipComment();
+
+    JSONValueKind parseContainer(Owned<BaseObject>& value);
+    JSONValueKind parseArray(Owned<BaseObject>& value);
+    JSONValueKind parseDictionary(Owned<BaseObject>& value);
+    Next findNextMember(char closing);
+    Owned<BaseString> parseKey();
+
+    JSONValueKind parseString(Owned<BaseObject>& value);
+    // The text between the quotes: in the window, or in `unescaped` when it has escapes.
+    bool readQuoted(std::string_view& text, FormatBuffer& unescaped);
+    bool readEscape(FormatBuffer& text);
+    bool readUnicodeEscape(FormatBuffer& text);
+    bool readHexadecimal(size_t digitCount, uint32_t& value);
+
+    JSONValueKind parseNumber(Owned<BaseObject>& value);
+    JSONValueKind parseNonFiniteNumber(Owned<BaseObject>& value);
+    JSONValueKind parseUnit(double number, Owned<BaseObject>& value);
+
+    InputWindow input_;
+    const Syntax syntax_;
+    uint32_t depth_ = 0;                           // containers open at the position
+    std::vector<Owned<BaseObject>> items_;         // of the open arrays, those of the innermost last
+    std::array<Owned<BaseString>, 64> recentKeys_; // equal keys share one string
+};

@@ -191,9 +191,9 @@ public:
     }
 
     // Takes over a reference that the caller owns.
-    static Owned adopt(T* object) {
+    static Owned adopt(const T* object) {
         Owned owned;
-        owned.object_ = object;
+        owned.object_ = const_cast<T*>(object);
         return owned;
     }
     // Gives up the reference: the caller owns it.

@@ -1,30 +1,24 @@
 #pragma once
 
 #include "Core/Utility/BaseObject.h"
+#include "Core/Utility/Dimension.h"
 
 #include <cstdint>
 #include <type_traits>
 
-// A double in SI units of a physical dimension (PhysicalUnits.h) as an argument of a format: "%S" writes it with
-// its unit.
-template <uint8_t dimension>
-struct UnitValue {
-    static constexpr uint8_t dimensionCode = dimension;
-    double value;
-};
-
-// The codes of argument types, one byte each, that every formatting call passes beside its format.
+// The type codes of arguments, one byte each, that every formatting call passes beside its format.
 namespace FormatArgumentType {
-constexpr uint8_t boolean = 1, character = 2, signedChar = 3, unsignedChar = 4, shortInteger = 5,
-                  unsignedShort = 6, integer = 7, unsignedInteger = 8, longInteger = 9, unsignedLong = 10,
-                  longLong = 11, unsignedLongLong = 12, floatNumber = 13, doubleNumber = 14, longDouble = 15,
-                  text = 16, literalText = 17, string = 18, object = 19, pointer = 22, unitValue = 24;
+constexpr uint8_t boolean = 1, character = 2, integer = 3, unsignedInteger = 4, longInteger = 5, unsignedLong = 6,
+                  floatNumber = 7, doubleNumber = 8, text = 9, string = 10, object = 11, pointer = 12,
+                  unitValue = 24; // and above: plus the code of the dimension
 } // namespace FormatArgumentType
 
 // One argument: what its type code says is in it.
 union FormatArgument {
-    int64_t integer; // types 1 to 12, sign- or zero-extended
-    double real;     // types 13 to 15 and unit values
+    int64_t integer; // sign- or zero-extended
+    double real;     // floating-point numbers and unit values
+    const char* text;
+    const BaseObject* object; // strings too
     const void* pointer;
 };
 
@@ -44,28 +38,16 @@ consteval uint8_t formatArgumentType() {
         return Type::boolean;
     else if constexpr (std::is_same_v<Value, char>)
         return Type::character;
-    else if constexpr (std::is_same_v<Value, signed char>)
-        return Type::signedChar;
-    else if constexpr (std::is_same_v<Value, unsigned char>)
-        return Type::unsignedChar;
-    else if constexpr (std::is_same_v<Value, short>)
-        return Type::shortInteger;
-    else if constexpr (std::is_same_v<Value, unsigned short>)
-        return Type::unsignedShort;
-    else if constexpr (std::is_same_v<Value, int>)
-        return Type::integer;
-    else if constexpr (std::is_same_v<Value, unsigned>)
-        return Type::unsignedInteger;
-    else if constexpr (std::is_integral_v<Value>) // long is a 64-bit type here
-        return std::is_signed_v<Value> ? Type::longLong : Type::unsignedLongLong;
+    else if constexpr (std::is_integral_v<Value> && sizeof(Value) > sizeof(int))
+        return std::is_signed_v<Value> ? Type::longInteger : Type::unsignedLong;
+    else if constexpr (std::is_integral_v<Value>)
+        return std::is_signed_v<Value> ? Type::integer : Type::unsignedInteger;
     else if constexpr (std::is_same_v<Value, float>)
         return Type::floatNumber;
-    else if constexpr (std::is_same_v<Value, double>)
+    else if constexpr (std::is_floating_point_v<Value>)
         return Type::doubleNumber;
-    else if constexpr (std::is_same_v<Value, long double>)
-        return Type::longDouble;
     else if constexpr (std::is_same_v<Value, LiteralString>)
-        return Type::literalText;
+        return Type::text;
     else if constexpr (std::is_convertible_v<Value, const char*>)
         return Type::text;
     else if constexpr (ObjectReferenceArgument<Value>)
@@ -89,11 +71,13 @@ FormatArgument formatArgument(const T& value) {
     else if constexpr (std::is_floating_point_v<T>)
         argument.real = static_cast<double>(value);
     else if constexpr (std::is_same_v<T, LiteralString>)
-        argument.pointer = value.text();
+        argument.text = value.text();
+    else if constexpr (std::is_convertible_v<T, const char*>)
+        argument.text = value;
     else if constexpr (ObjectReferenceArgument<T>)
-        argument.pointer = static_cast<const BaseObject*>(value.get());
+        argument.object = value.get();
     else if constexpr (std::is_convertible_v<T, const BaseObject*>)
-        argument.pointer = static_cast<const BaseObject*>(value);
+        argument.object = value;
     else if constexpr (std::is_convertible_v<T, const void*>)
         argument.pointer = value;
     else

@@ -1,0 +1,188 @@
+#include "Core/Utility/BaseNumber.h"
+
+#include "Core/Utility/BaseString.h"
+#include "Core/Utility/LightMutex.h"
+#include "Core/Utility/PhysicalUnits.h"
+#include "Core/Utility/TextFormat.h"
+
+#include <atomic>
+#include <compare>
+#include <mutex>
+#include <typeindex>
+#include <unordered_map>
+
+const char BaseNumber::className[] = "BaseNumber";
+
+// Shared numbers. They are made on first use and never die, so threads don't fight over their counts.
+
+namespace {
+constexpr int64_t smallestShared = -10, largestShared = 100;
+
+// Their place in the row of a tag: integers from the smallest, then false and true; -1 for other numbers.
+int64_t sharedIndex(const BaseNumber::Value& value) {
+    if (value.kind == BaseNumber::Kind::Boolean)
+        return largestShared - smallestShared + 1 + value.boolean;
+    if (value.kind == BaseNumber::Kind::Integer && value.integer >= smallestShared && value.integer <= largestShared)
+        return value.integer - smallestShared;
+    return -1;
+}
+} // namespace
+
+NN<BaseNumber> BaseNumber::numberWithValue(Value value) {
+    using Row = std::array<std::atomic<BaseNumber*>, largestShared - smallestShared + 3>;
+    static constinit std::array<Row, 256> shared; // by tag; the system provides memory only for what is used
+    static constinit std::mutex making;
+
+    const int64_t index = sharedIndex(value);
+    if (index < 0)
+        return makeObject<BaseNumber>(value);
+    std::atomic<BaseNumber*>& place = shared[value.tag][static_cast<size_t>(index)];
+    if (const BaseNumber* present = place.load(std::memory_order_acquire))
+        return NN<BaseNumber>(*present);
+    const std::lock_guard guard(making);
+    if (!place.load(std::memory_order_relaxed)) {
+        Owned<BaseNumber> made = makeObject<BaseNumber>(value);
+        made->makeImmortal();
+        place.store(made.detach(), std::memory_order_release);
+    }
+    return NN<BaseNumber>(*place.load(std::memory_order_relaxed));
+}
+
+// Values
+
+bool BaseNumber::boolValue() const {
+    return value_.kind == Kind::Integer ? value_.integer != 0 : doubleValue() != 0;
+}
+
+double BaseNumber::doubleValue() const {
+    switch (value_.kind) {
+    case Kind::Integer:
+        return static_cast<double>(value_.integer);
+    case Kind::Boolean:
+        return value_.boolean;
+    case Kind::Double:
+        return value_.doubleNumber;
+    case Kind::Float:
+        return value_.floatNumber;
+    }
+    return NAN;
+}
+
+int64_t BaseNumber::int64Value() const {
+    if (value_.kind == Kind::Integer)
+        return value_.integer;
+    constexpr double limit = 0x1p63;
+    const double rounded = std::floor(doubleValue() + 0.5);
+    return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded) : std::numeric_limits<int64_t>::min();
+}
+
+// BaseImmutableObject and BaseObject
+
+uint32_t BaseNumber::hash() const {
+    // Adding 0 makes -0.0 hash as the integer 0, which it equals.
+    const float number = static_cast<float>(doubleValue()) + 0.0F;
+    return hashBytes(&number, sizeof(number));
+}
+
+NN<BaseImmutableObject> BaseNumber::mutableCopy() const { return makeObject<BaseMutableNumber>(value_); }
+
+bool BaseNumber::isEqual(const BaseObject& object) const {
+    if (object.getClass().text() != className)
+        return false;
+    const Value& other = static_cast<const BaseNumber&>(object).value_;
+    if (value_.tag && other.tag && value_.tag != other.tag)
+        return false;
+    const auto isReal = [](Kind kind) { return kind == Kind::Double || kind == Kind::Float; };
+    if (value_.kind == Kind::Integer && other.kind == Kind::Integer)
+        return value_.integer == other.integer;
+    if (value_.kind == Kind::Double && other.kind == Kind::Double)
+        return std::bit_cast<uint64_t>(value_.doubleNumber) == std::bit_cast<uint64_t>(other.doubleNumber);
+    if (isReal(value_.kind) && isReal(other.kind)) // 0.1 and 0.1F are equal
+        return std::bit_cast<uint32_t>(static_cast<float>(doubleValue())) ==
+               std::bit_cast<uint32_t>(static_cast<float>(static_cast<const BaseNumber&>(object).doubleValue()));
+    return doubleValue() == static_cast<const BaseNumber&>(object).doubleValue();
+}
+
+int BaseNumber::compare(const BaseObject& object) const {
+    const auto& other = static_cast<const BaseNumber&>(object);
+    std::strong_ordering order = tag() <=> other.tag();
+    if (order == 0 && kind() == Kind::Integer && other.kind() == Kind::Integer)
+        order = value_.integer <=> other.value_.integer;
+    if (order == 0) // -0.0 before 0.0, NaN beyond the infinities
+        order = std::strong_order(doubleValue(), other.doubleValue());
+    if (order == 0)
+        order = kind() <=> other.kind();
+    return (order > 0) - (order < 0);
+}
+
+LiteralString BaseNumber::getClass() const { return className; }
+
+namespace {
+const char* textOfNonFinite(double number, bool withJSONExtras) {
+    if (std::isnan(number))
+        return withJSONExtras ? "NaN" : "null";
+    if (withJSONExtras)
+        return number > 0 ? "Infinity" : "-Infinity";
+    return number > 0 ? "9e9999" : "-9e9999"; // readers make infinity of it
+}
+} // namespace
+
+NN<BaseObject> BaseNumber::textForFormat(uint16_t formatCode) const {
+    const TextFormat::Syntax syntax = TextFormat::syntaxOf(formatCode);
+    const bool withJSONExtras = syntax == TextFormat::JSON && formatCode & TextFormat::jsonExtras;
+    const bool isReal = kind() == Kind::Double || kind() == Kind::Float;
+
+    FormatBuffer text;
+    switch (kind()) {
+    case Kind::Integer:
+        text.appendFormat("%d", value_.integer);
+        break;
+    case Kind::Boolean:
+        text.appendString(value_.boolean ? "true" : "false");
+        break;
+    case Kind::Double:
+    case Kind::Float:
+        if (syntax == TextFormat::JSON && !std::isfinite(doubleValue()))
+            text.appendString(textOfNonFinite(doubleValue(), withJSONExtras));
+        else if (kind() == Kind::Double)
+            text.appendFormat("%.15g", value_.doubleNumber);
+        else
+            text.appendFormat("%.6g", value_.floatNumber);
+    }
+    const char* const symbol = isReal ? unitsOfDimension(tag())[0].symbol : "";
+    if (*symbol && syntax == TextFormat::Description)
+        text.appendFormat(" %s", symbol);
+    if (*symbol && (syntax == TextFormat::SourceLiteral || withJSONExtras))
+        text.appendFormat("_%s", symbol);
+
+    if (syntax == TextFormat::SourceLiteral)
+        return BaseString::stringWithFormat("NBR(%s)", text.makeString());
+    if (syntax != TextFormat::PropertyList)
+        return text.makeString();
+    if (kind() == Kind::Boolean)
+        return BaseString::stringWithFormat("<%S />", text.makeString());
+    return BaseString::stringWithFormat(isReal ? LiteralString("<real>%S</real>") : LiteralString("<integer>%S</integer>"),
+                                        text.makeString());
+}
+
+Owned<BaseObject> BaseMutableNumber::copy(CopyMode) const {
+    Value value = value_;
+    value.tag = 0;
+    return makeObject<BaseMutableNumber>(value);
+}
+
+// KnownEnumerationsTypes
+
+uint8_t KnownEnumerationsTypes::codeForType(const std::type_info& type) {
+    static constinit LightMutex lock;
+    static auto& codes = *new std::unordered_map<std::type_index, uint8_t>; // guarded by the lock; outlives every thread
+    {
+        const ReadGuard guard(lock);
+        const auto found = codes.find(type);
+        if (found != codes.end())
+            return found->second;
+    }
+    constexpr size_t mostTypes = 255;
+    const WriteGuard guard(lock);
+    return codes.size() < mostTypes ? codes.try_emplace(type, static_cast<uint8_t>(codes.size() + 1)).first->second : 0;
+}

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/IO/InputWindow.h"
+#include "Core/Utility/InputWindow.h"
 #include "Core/Utility/SmartEnumBase.h"
 
 #include <array>

@@ -1,4 +1,4 @@
-#include "Core/IO/InputWindow.h"
+#include "Core/Utility/InputWindow.h"
 
 #include <algorithm>
 

@@ -17,7 +17,8 @@ uint32_t hashBytes(const void* bytes, size_t length) {
     const auto* data = static_cast<const uint8_t*>(bytes);
     uint32_t hash = 0;
     for (size_t blocks = length / 4; blocks; --blocks, data += 4) {
-        const uint32_t block = uint32_t{data[0]} << 24 | uint32_t{data[1]} << 16 | uint32_t{data[2]} << 8 | data[3];
+        const uint32_t block =
+            uint32_t{data[0]} << 24 | uint32_t{data[1]} << 16 | uint32_t{data[2]} << 8 | data[3];
         hash = std::rotl(hash ^ mixed(block), 13) * 5 + 0xE6546B64;
     }
     uint32_t tail = 0; // least significant byte first, as the algorithm was published
@@ -41,4 +42,6 @@ int ImmutableObjectWrapper::compare(const BaseObject& other) const {
     return std::less<>()(otherPointer, pointer_) - std::less<>()(pointer_, otherPointer);
 }
 
-LiteralString ImmutableObjectWrapper::getClass() const { return "ImmutableObjectWrapper"; }
+LiteralString ImmutableObjectWrapper::getClass() const {
+    return "ImmutableObjectWrapper";
+}

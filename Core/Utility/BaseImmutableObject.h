@@ -2,8 +2,8 @@
 
 #include "Core/Utility/BaseObject.h"
 
-// The base of values that serve as keys of dictionaries and members of sets: strings, numbers, buffers, colours,
-// dates. Equal values of one class have equal hashes.
+// The base of values that serve as keys of dictionaries and members of sets: strings, numbers, buffers,
+// colours, dates. Equal values of one class have equal hashes.
 class BaseImmutableObject : public BaseObject {
 public:
     // The hash, computed once; never 0.
@@ -30,9 +30,9 @@ private:
     mutable std::atomic<uint32_t> hash_{0}; // 0: not computed yet
 };
 
-// The 32-bit hash of byte strings behind every hashed container. It decides the order in which the entries of a
-// dictionary reach the host: MurmurHash3 (x86, 32 bits, seed 0) with blocks read most significant byte first.
-// Never 0.
+// The 32-bit hash of byte strings behind every hashed container. It decides the order in which the entries of
+// a dictionary reach the host: MurmurHash3 (x86, 32 bits, seed 0) with blocks read most significant byte
+// first. Never 0.
 uint32_t hashBytes(const void* bytes, size_t length);
 
 // An object, compared by address, as a key.

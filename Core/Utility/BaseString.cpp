@@ -42,9 +42,13 @@ NN<BaseString> BaseString::stringWithText(TextView text) {
     return makeObjectWithInlineBytes<BaseString>(text.size() + 1, std::string_view(text));
 }
 
-const NN<BaseString>& BaseString::emptyString() { return ""_S; }
+const NN<BaseString>& BaseString::emptyString() {
+    return ""_S;
+}
 
-NN<BaseString> BaseString::stringWithDouble(double value) { return stringWithFormat("%.15g", value); }
+NN<BaseString> BaseString::stringWithDouble(double value) {
+    return stringWithFormat("%.15g", value);
+}
 
 NN<BaseString> BaseString::stringWithBuffer(const PN<BaseBuffer>& buffer) {
     return buffer ? stringWithText(buffer->text()) : emptyString();
@@ -56,14 +60,17 @@ NN<BaseString> BaseString::stringWithBufferPrefix(const PN<BaseBuffer>& buffer, 
     const int64_t size = buffer->length();
     if (length < 0)
         length += size + 1;
-    return stringWithText(buffer->text().substr(0, static_cast<size_t>(std::clamp<int64_t>(length, 0, size))));
+    return stringWithText(
+        buffer->text().substr(0, static_cast<size_t>(std::clamp<int64_t>(length, 0, size))));
 }
 
 NN<BaseString> BaseString::stringWithTypeName(const std::type_info& type) {
     return stringWithText(Platform::runtimeTypeName(type));
 }
 
-NN<BaseString> FormatBuffer::makeString() const { return BaseString::stringWithText(view()); }
+NN<BaseString> FormatBuffer::makeString() const {
+    return BaseString::stringWithText(view());
+}
 
 // Literals. A thread finds those that it uses often in a small cache of its own, without any lock.
 
@@ -76,8 +83,8 @@ public:
             if (found != strings_.end())
                 return found->second;
         }
-        NN<BaseString> made = Owned<BaseString>::adopt(
-            new BaseString(literal, static_cast<int64_t>(std::strlen(literal))));
+        NN<BaseString> made =
+            Owned<BaseString>::adopt(new BaseString(literal, static_cast<int64_t>(std::strlen(literal))));
         made->cachedHash();
         made->makeImmortal();
         WriteGuard guard(lock_);
@@ -112,7 +119,9 @@ const NN<BaseString>& operator""_S(const char* literal, size_t) {
 
 // BaseImmutableObject and BaseObject
 
-NN<BaseImmutableObject> BaseString::mutableCopy() const { return makeObject<BaseMutableString>(text()); }
+NN<BaseImmutableObject> BaseString::mutableCopy() const {
+    return makeObject<BaseMutableString>(text());
+}
 
 bool BaseString::isEqual(const BaseObject& other) const {
     if (other.getClass().text() != className)
@@ -126,7 +135,9 @@ int BaseString::compare(const BaseObject& other) const {
     return (order > 0) - (order < 0);
 }
 
-LiteralString BaseString::getClass() const { return className; }
+LiteralString BaseString::getClass() const {
+    return className;
+}
 
 // BaseMutableString
 
@@ -135,26 +146,32 @@ constexpr uint64_t defaultCapacity = 65;
 }
 
 BaseMutableString::BaseMutableString(TextView text)
-    : BaseString(new char[text.isNull() ? defaultCapacity : text.size() + 1], static_cast<int64_t>(text.size())),
+    : BaseString(new char[text.isNull() ? defaultCapacity : text.size() + 1],
+                 static_cast<int64_t>(text.size())),
       capacity_(text.isNull() ? defaultCapacity : text.size() + 1) {
     text.copy(buffer(), text.size());
     buffer()[text.size()] = 0;
 }
 
-BaseMutableString::~BaseMutableString() { delete[] bytes_; }
+BaseMutableString::~BaseMutableString() {
+    delete[] bytes_;
+}
 
 void BaseMutableString::ensureCapacity(uint64_t index) {
     if (index < capacity_)
         return;
     const uint64_t needed = std::max<uint64_t>(index + 1, 16);
-    const bool growsLittle = static_cast<uint64_t>(length_) != capacity_ && (needed - capacity_) * 2 < capacity_;
+    const bool growsLittle =
+        static_cast<uint64_t>(length_) != capacity_ && (needed - capacity_) * 2 < capacity_;
     capacity_ = growsLittle ? 2 * capacity_ : needed;
     char* larger = new char[capacity_]();
     std::memcpy(larger, bytes_, static_cast<size_t>(length_) + 1);
     delete[] std::exchange(bytes_, larger);
 }
 
-void BaseMutableString::reserve(int64_t capacity) { ensureCapacity(static_cast<uint64_t>(capacity)); }
+void BaseMutableString::reserve(int64_t capacity) {
+    ensureCapacity(static_cast<uint64_t>(capacity));
+}
 
 void BaseMutableString::appendBytes(const char* bytes, int64_t length) {
     if (bytes)
@@ -190,5 +207,9 @@ void BaseMutableString::setLengthWithFill(int64_t length, char fill) {
         std::memset(buffer() + oldLength, fill, static_cast<size_t>(length - oldLength));
 }
 
-NN<BaseImmutableObject> BaseMutableString::immutableCopy() const { return stringWithText(text()); }
-Owned<BaseObject> BaseMutableString::copy(CopyMode) const { return makeObject<BaseMutableString>(text()); }
+NN<BaseImmutableObject> BaseMutableString::immutableCopy() const {
+    return stringWithText(text());
+}
+Owned<BaseObject> BaseMutableString::copy(CopyMode) const {
+    return makeObject<BaseMutableString>(text());
+}

@@ -14,19 +14,21 @@ template <class T>
 class BaseTypedArray;
 using BaseStringArray = BaseTypedArray<BaseString>;
 
-// The text value of the whole engine: immutable UTF-8 bytes with their length, followed by a zero byte. Text is
-// not checked when a string is made; walking its characters turns faults into U+FFFD. Operations that derive a
-// string answer the string itself when nothing changes. Those marked "up to a zero byte" see no further.
+// The text value of the whole engine: immutable UTF-8 bytes with their length, followed by a zero byte. Text
+// is not checked when a string is made; walking its characters turns faults into U+FFFD. Operations that
+// derive a string answer the string itself when nothing changes. Those marked "up to a zero byte" see no
+// further.
 class BaseString : public BaseImmutableObject {
 public:
     static const char className[];
 
-    // Makers. A length of -1 means up to the zero byte, -2 all but the last byte before it, and so on. No bytes
-    // give the one empty string.
+    // Makers. A length of -1 means up to the zero byte, -2 all but the last byte before it, and so on. No
+    // bytes give the one empty string.
     static NN<BaseString> stringWithBytes(const char* bytes, int64_t length = -1);
     static NN<BaseString> stringWithBytesInRange(const char* begin, const char* end);
     static NN<BaseString> stringWithText(TextView text);
-    // The one string of a literal: asked again for the same literal, it is the same object, and it never dies.
+    // The one string of a literal: asked again for the same literal, it is the same object, and it never
+    // dies.
     static const NN<BaseString>& stringWithLiteral(LiteralString literal);
     template <class... T>
     static NN<BaseString> stringWithFormat(LiteralString format, const T&... arguments) {
@@ -76,7 +78,8 @@ public:
     static int32_t intValue(const PN<BaseString>& string, int32_t defaultValue = 0);
     static int64_t int64Value(const PN<BaseString>& string, int64_t defaultValue = 0);
     // With an optional unit, converted to SI.
-    static double doubleValue(const PN<BaseString>& string, double defaultValue = NAN, uint8_t expectedDimension = 0);
+    static double doubleValue(const PN<BaseString>& string, double defaultValue = NAN,
+                              uint8_t expectedDimension = 0);
 
     // Derived strings.
     NN<BaseString> substring(int64_t from, int64_t to) const; // the bytes [from, to)
@@ -88,7 +91,8 @@ public:
     NN<BaseStringArray> componentsSeparatedByString(TextView separator, uint32_t maxCount = 0xFFFFFFFF,
                                                     uint32_t minCount = 1) const;
     static PN<BaseStringArray> componentsSeparatedByString(const PN<BaseString>& string, TextView separator,
-                                                           uint32_t maxCount = 0xFFFFFFFF, uint32_t minCount = 1);
+                                                           uint32_t maxCount = 0xFFFFFFFF,
+                                                           uint32_t minCount = 1);
     static PN<BaseStringArray> componentsOf(const PN<BaseString>& string, TextView separator,
                                             uint32_t maxCount = 0xFFFFFFFF);
     NN<BaseString> stringByReplacingOccurrencesOfString(TextView target, TextView replacement) const;
@@ -117,7 +121,8 @@ public:
     // Paths, with '/' between their components.
     enum class Extension { Drop, Keep };
     NN<BaseString> lastPathComponent(Extension extension = Extension::Keep) const;
-    static PN<BaseString> lastPathComponentOf(const PN<BaseString>& string, Extension extension = Extension::Keep);
+    static PN<BaseString> lastPathComponentOf(const PN<BaseString>& string,
+                                              Extension extension = Extension::Keep);
     NN<BaseString> pathExtension() const;
     NN<BaseString> stringByDeletingPathExtension() const;
     NN<BaseString> stringByReplacingPathExtension(const char* extension) const;
@@ -194,4 +199,6 @@ private:
 
 inline TextView::TextView(const BaseString* string)
     : std::string_view(string ? string->text() : std::string_view()) {}
-inline PN<BaseString> asBaseString(PN<BaseObject> object) { return asClass<BaseString>(std::move(object)); }
+inline PN<BaseString> asBaseString(PN<BaseObject> object) {
+    return asClass<BaseString>(std::move(object));
+}

@@ -56,7 +56,9 @@ bool BaseString::isValidUTF8() const {
 
 namespace {
 // Whether a character begins with this byte.
-bool isFirstByte(char byte) { return static_cast<uint8_t>(byte) < 0x80 || static_cast<uint8_t>(byte) > 0xC0; }
+bool isFirstByte(char byte) {
+    return static_cast<uint8_t>(byte) < 0x80 || static_cast<uint8_t>(byte) > 0xC0;
+}
 } // namespace
 
 int64_t BaseString::characterCount(const PN<BaseString>& string) {
@@ -107,8 +109,8 @@ NN<BaseString> BaseString::unescapeXML() const {
     for (; ampersand != std::string_view::npos; ampersand = rest.find('&')) {
         result.appendString(rest.substr(0, ampersand));
         rest.remove_prefix(ampersand);
-        const auto* entity =
-            std::ranges::find_if(xmlEntities, [&](const XMLEntity& each) { return rest.starts_with(each.text); });
+        const auto* entity = std::ranges::find_if(
+            xmlEntities, [&](const XMLEntity& each) { return rest.starts_with(each.text); });
         const bool isKnown = entity != std::end(xmlEntities);
         result.appendByte(isKnown ? entity->character : '&');
         rest.remove_prefix(isKnown ? entity->text.size() : 1);
@@ -129,13 +131,26 @@ NN<BaseString> BaseString::quotedWithEscapes(LiteralString byteFormat, const cha
         result.appendBytes(copied, static_cast<size_t>(next - copied));
         copied = next + 1;
         switch (byte) {
-        case '\b': result.appendString("\\b"); break;
-        case '\t': result.appendString("\\t"); break;
-        case '\n': result.appendString("\\n"); break;
-        case '\r': result.appendString("\\r"); break;
-        case '"': result.appendString("\\\""); break;
-        case '\\': result.appendString("\\\\"); break;
-        default: result.appendFormat(byteFormat, unsigned{byte});
+        case '\b':
+            result.appendString("\\b");
+            break;
+        case '\t':
+            result.appendString("\\t");
+            break;
+        case '\n':
+            result.appendString("\\n");
+            break;
+        case '\r':
+            result.appendString("\\r");
+            break;
+        case '"':
+            result.appendString("\\\"");
+            break;
+        case '\\':
+            result.appendString("\\\\");
+            break;
+        default:
+            result.appendFormat(byteFormat, unsigned{byte});
         }
     }
     result.appendBytes(copied, static_cast<size_t>(end - copied));
@@ -148,18 +163,26 @@ NN<BaseObject> BaseString::textForFormat(uint16_t formatCode) const {
     const TextView textBeforeZero = TextView(this).upToZeroByte();
     FormatBuffer result;
     switch (TextFormat::syntaxOf(formatCode)) {
-    case TextFormat::JSON: return quotedWithEscapes("\\u%04X");
-    case TextFormat::Lua: return quotedWithEscapes("\\%03d");
-    case TextFormat::SourceLiteral: return quotedWithEscapes("\\x%02X", "_S");
+    case TextFormat::JSON:
+        return quotedWithEscapes("\\u%04X");
+    case TextFormat::Lua:
+        return quotedWithEscapes("\\%03d");
+    case TextFormat::SourceLiteral:
+        return quotedWithEscapes("\\x%02X", "_S");
     case TextFormat::Plain:
-    case TextFormat::XMLElements: return NN<BaseString>(*this);
+    case TextFormat::XMLElements:
+        return NN<BaseString>(*this);
     case TextFormat::PropertyList:
         result.appendString("<string>");
         result.appendString(textBeforeZero);
         result.appendString("</string>");
         return result.makeString();
-    case TextFormat::Matlab: result.appendQuoted(textBeforeZero, FormatBuffer::Quote::Single); break;
-    default: result.appendQuoted(textBeforeZero); break;
+    case TextFormat::Matlab:
+        result.appendQuoted(textBeforeZero, FormatBuffer::Quote::Single);
+        break;
+    default:
+        result.appendQuoted(textBeforeZero);
+        break;
     }
     return result.makeString();
 }

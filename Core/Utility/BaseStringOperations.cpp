@@ -11,8 +11,12 @@
 
 namespace {
 // ASCII alone counts, whatever locale the host has set.
-bool isLetter(char byte) { return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z'); }
-bool isDigit(char byte) { return byte >= '0' && byte <= '9'; }
+bool isLetter(char byte) {
+    return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
+}
+bool isDigit(char byte) {
+    return byte >= '0' && byte <= '9';
+}
 uint8_t lowercaseByte(char byte) {
     return static_cast<uint8_t>(byte >= 'A' && byte <= 'Z' ? byte - 'A' + 'a' : byte);
 }
@@ -32,7 +36,9 @@ bool isSameText(TextView a, TextView b, BaseString::Case letterCase) {
 }
 } // namespace
 
-bool BaseString::hasPrefix(TextView prefix) const { return !prefix.isNull() && text().starts_with(prefix); }
+bool BaseString::hasPrefix(TextView prefix) const {
+    return !prefix.isNull() && text().starts_with(prefix);
+}
 
 bool BaseString::hasSuffix(TextView suffix, Case letterCase) const {
     return !suffix.isNull() && text().size() >= suffix.size() &&
@@ -70,8 +76,8 @@ int BaseString::compareCaseInsensitive(const PN<BaseString>& other) const {
 
 bool BaseString::isIdentifier() const {
     return length_ && !isDigit(bytes_[0]) && std::ranges::all_of(text(), [](char byte) {
-        return isLetter(byte) || isDigit(byte) || byte == '_';
-    });
+               return isLetter(byte) || isDigit(byte) || byte == '_';
+           });
 }
 
 // Numbers
@@ -160,7 +166,8 @@ PN<BaseStringArray> BaseString::componentsSeparatedByString(const PN<BaseString>
     return string->componentsSeparatedByString(separator, maxCount, minCount);
 }
 
-PN<BaseStringArray> BaseString::componentsOf(const PN<BaseString>& string, TextView separator, uint32_t maxCount) {
+PN<BaseStringArray> BaseString::componentsOf(const PN<BaseString>& string, TextView separator,
+                                             uint32_t maxCount) {
     return componentsSeparatedByString(string, separator, maxCount);
 }
 
@@ -203,9 +210,11 @@ NN<BaseString> BaseString::stringByTrimmingWhitespace() const {
     const size_t first = text().find_first_not_of(whitespace);
     if (first == std::string_view::npos)
         return emptyString();
-    return substring(static_cast<int64_t>(first), static_cast<int64_t>(text().find_last_not_of(whitespace) + 1));
+    return substring(static_cast<int64_t>(first),
+                     static_cast<int64_t>(text().find_last_not_of(whitespace) + 1));
 }
 
 NN<BaseString> BaseString::stringByRemovingPrefix(TextView prefix) const {
-    return hasPrefix(prefix) ? substring(static_cast<int64_t>(prefix.size()), length_) : NN<BaseString>(*this);
+    return hasPrefix(prefix) ? substring(static_cast<int64_t>(prefix.size()), length_)
+                             : NN<BaseString>(*this);
 }

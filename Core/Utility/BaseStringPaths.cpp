@@ -5,7 +5,8 @@ namespace {
 size_t extensionDot(TextView path) {
     path = path.upToZeroByte();
     const size_t dot = path.rfind('.');
-    if (dot == std::string_view::npos || dot == 0 || path[dot - 1] == '/' || path.find('/', dot) != std::string_view::npos)
+    if (dot == std::string_view::npos || dot == 0 || path[dot - 1] == '/' ||
+        path.find('/', dot) != std::string_view::npos)
         return std::string_view::npos;
     return dot;
 }
@@ -32,7 +33,8 @@ PN<BaseString> BaseString::lastPathComponentOf(const PN<BaseString>& string, Ext
 
 NN<BaseString> BaseString::pathExtension() const {
     const size_t dot = extensionDot(this);
-    return dot == std::string_view::npos ? emptyString() : stringWithText(TextView(this).upToZeroByte().substr(dot + 1));
+    return dot == std::string_view::npos ? emptyString()
+                                         : stringWithText(TextView(this).upToZeroByte().substr(dot + 1));
 }
 
 NN<BaseString> BaseString::stringByDeletingPathExtension() const {

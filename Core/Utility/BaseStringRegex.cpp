@@ -19,17 +19,38 @@ std::regex::flag_type takeOptions(std::string_view& pattern) {
         return grammar;
     for (const char letter : pattern.substr(2, end - 2))
         switch (letter) {
-        case 'E': grammar = Option::ECMAScript; break;
-        case 'b': grammar = Option::basic; break;
-        case 'x': grammar = Option::extended; break;
-        case 'a': grammar = Option::awk; break;
-        case 'g': grammar = Option::grep; break;
-        case 'e': grammar = Option::egrep; break;
-        case 'i': options |= Option::icase; break;
-        case 'n': options |= Option::nosubs; break;
-        case 'o': options |= Option::optimize; break;
-        case 'c': options |= Option::collate; break;
-        default: break;
+        case 'E':
+            grammar = Option::ECMAScript;
+            break;
+        case 'b':
+            grammar = Option::basic;
+            break;
+        case 'x':
+            grammar = Option::extended;
+            break;
+        case 'a':
+            grammar = Option::awk;
+            break;
+        case 'g':
+            grammar = Option::grep;
+            break;
+        case 'e':
+            grammar = Option::egrep;
+            break;
+        case 'i':
+            options |= Option::icase;
+            break;
+        case 'n':
+            options |= Option::nosubs;
+            break;
+        case 'o':
+            options |= Option::optimize;
+            break;
+        case 'c':
+            options |= Option::collate;
+            break;
+        default:
+            break;
         }
     pattern.remove_prefix(end + 1);
     return grammar | options;
@@ -38,8 +59,8 @@ std::regex::flag_type takeOptions(std::string_view& pattern) {
 std::regex compile(std::string_view pattern) {
     std::regex expression;
     expression.imbue(std::locale::classic()); // whatever the host has set
-    // The default matcher calls itself for every character and overflows the stack on long texts; the polynomial one
-    // does not. It refuses back-references.
+    // The default matcher calls itself for every character and overflows the stack on long texts; the
+    // polynomial one does not. It refuses back-references.
     const std::regex::flag_type options = takeOptions(pattern) | Option::__polynomial;
     expression.assign(pattern.begin(), pattern.end(), options);
     return expression;
@@ -71,7 +92,8 @@ bool BaseString::matchesRegex(const NN<BaseString>& pattern) const {
     return std::regex_search(bytes_, bytes_ + length_, regexForPattern(pattern)->expression());
 }
 
-PN<BaseStringArray> BaseString::matchRegexGroups(const PN<BaseString>& string, const NN<BaseString>& pattern) {
+PN<BaseStringArray> BaseString::matchRegexGroups(const PN<BaseString>& string,
+                                                 const NN<BaseString>& pattern) {
     std::cmatch match;
     if (!string || !std::regex_search(string->bytes_, string->bytes_ + string->length_, match,
                                       regexForPattern(pattern)->expression()))
@@ -82,8 +104,8 @@ PN<BaseStringArray> BaseString::matchRegexGroups(const PN<BaseString>& string, c
 NN<BaseString> BaseString::stringByReplacingRegex(const NN<BaseString>& pattern, TextView replacement) const {
     const TextView text = TextView(this).upToZeroByte();
     std::string result;
-    std::regex_replace(std::back_inserter(result), text.begin(), text.end(), regexForPattern(pattern)->expression(),
-                       std::string(replacement));
+    std::regex_replace(std::back_inserter(result), text.begin(), text.end(),
+                       regexForPattern(pattern)->expression(), std::string(replacement));
     return stringWithText(result);
 }
 

@@ -8,7 +8,8 @@ class NN;
 
 // Constant text of the program: a string literal or a named constant array. Its address identifies it, so a
 // class is known by the literal that names it, and a literal's string object or checked format is made once.
-// The constructor runs in the compiler only, which refuses text whose address could be used again for another.
+// The constructor runs in the compiler only, which refuses text whose address could be used again for
+// another.
 class LiteralString {
 public:
     consteval LiteralString(const char* text) : text_(text) {}

@@ -8,10 +8,13 @@
 // Case
 
 namespace {
-bool isASCII(char byte) { return static_cast<uint8_t>(byte) < 0x80; }
+bool isASCII(char byte) {
+    return static_cast<uint8_t>(byte) < 0x80;
+}
 
 // Maps all characters from the first byte on that is in the given range or begins a character beyond ASCII.
-NN<BaseString> mapCase(const BaseString& string, char firstLetter, char lastLetter, char32_t (*map)(char32_t)) {
+NN<BaseString> mapCase(const BaseString& string, char firstLetter, char lastLetter,
+                       char32_t (*map)(char32_t)) {
     const std::string_view text = string.text();
     const auto first = std::ranges::find_if(
         text, [=](char byte) { return !isASCII(byte) || (byte >= firstLetter && byte <= lastLetter); });
@@ -26,8 +29,12 @@ NN<BaseString> mapCase(const BaseString& string, char firstLetter, char lastLett
 }
 } // namespace
 
-NN<BaseString> BaseString::lowercaseString() const { return mapCase(*this, 'A', 'Z', Platform::lowercaseCharacter); }
-NN<BaseString> BaseString::uppercaseString() const { return mapCase(*this, 'a', 'z', Platform::uppercaseCharacter); }
+NN<BaseString> BaseString::lowercaseString() const {
+    return mapCase(*this, 'A', 'Z', Platform::lowercaseCharacter);
+}
+NN<BaseString> BaseString::uppercaseString() const {
+    return mapCase(*this, 'a', 'z', Platform::uppercaseCharacter);
+}
 
 // Latin letters for others
 
@@ -37,7 +44,8 @@ constexpr std::string_view latinLetters =
     // Latin
     "ßss ÆAE ÐTH ØÖ ÞTH æae ðth øö þth đth ıu ŁL łl ŋn ŒOE œoe ƏE əe "
     // Cyrillic
-    "АA аa БB бb ВV вv ГG гg ДD дd ЕE еe ЁË ёë ЖZh жzh ЗZ зz ИI иi ІĪ іī ЙĬ йĭ КK кk ѲḞ ѳḟ ѴẎ ѵẏ ЮIU юiu ЯIA яia "
+    "АA аa БB бb ВV вv ГG гg ДD дd ЕE еe ЁË ёë ЖZh жzh ЗZ зz ИI иi ІĪ іī ЙĬ йĭ КK кk ѲḞ ѳḟ ѴẎ ѵẏ ЮIU юiu ЯIA "
+    "яia "
     "ЛL лl МM мm НN нn ОO оo ПP пp РR рr СS сs ТT тt УU уu ФF фf ХKh хkh ЦTS цts ЧCh чch ШSh шsh ЩShch щshch "
     "ЭĖ эė ЫY ыy Ъ ъ Ь ь "
     // Greek
@@ -48,7 +56,8 @@ constexpr std::string_view latinLetters =
 constexpr auto latinLetterOffsets = [] {
     std::array<uint16_t, 0x47E> offsets{};
     for (size_t entry = 0; entry < latinLetters.size(); entry = latinLetters.find(' ', entry) + 1) {
-        const auto lead = static_cast<uint8_t>(latinLetters[entry]), next = static_cast<uint8_t>(latinLetters[entry + 1]);
+        const auto lead = static_cast<uint8_t>(latinLetters[entry]),
+                   next = static_cast<uint8_t>(latinLetters[entry + 1]);
         offsets[(lead & 0x1F) << 6 | (next & 0x3F)] = static_cast<uint16_t>(entry + 2);
     }
     return offsets;

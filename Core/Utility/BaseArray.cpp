@@ -18,8 +18,7 @@ Owned<BaseArray> BaseArray::arrayWithObjects(std::initializer_list<ValueRef> obj
     return result;
 }
 
-void BaseArray::initWithArray(CopyMode mode, const BaseArray& source) {
-    items_ = source.retainedItems();
+BaseArray::BaseArray(CopyMode mode, const BaseArray& source) : items_(source.retainedItems()) {
     if (mode == CopyMode::Shared)
         return;
     for (Owned<BaseObject>& item : items_) {
@@ -96,16 +95,18 @@ uint32_t BaseArray::indexOfObjectIdenticalTo(const PN<BaseArray>& array, const P
 
 uint32_t BaseArray::indexOfObjectInSortedArray(const PN<BaseArray>& array, const NN<BaseObject>& object, Match match,
                                                LessThan lessThan) {
-    if (!array)
-        return notFound;
-    ReadGuard guard(array->lock_);
-    const ItemList& items = array->items_;
-    const auto found = std::partition_point(items.begin(), items.end(), [&](const Owned<BaseObject>& item) {
-        return lessThan(item, object);
-    });
-    if (found == items.end() || (match == Match::Exact && !isEqualObjects(*found, object)))
-        return notFound;
-    return static_cast<uint32_t>(found - items.begin());
+    // The function may do anything, so it runs without the lock; the array may even shrink meanwhile.
+    uint32_t begin = 0;
+    for (uint32_t end = count(array); begin < end;) {
+        const uint32_t middle = begin + (end - begin) / 2;
+        const Owned<BaseObject> item = objectAtIndex(array, middle);
+        if (item && lessThan(item, object))
+            begin = middle + 1;
+        else
+            end = middle;
+    }
+    const Owned<BaseObject> found = objectAtIndex(array, begin);
+    return found && (match == Match::InsertionPoint || isEqualObjects(found, object)) ? begin : notFound;
 }
 
 BaseArray::ItemList BaseArray::retainedItems(uint32_t startIndex) const {
@@ -184,13 +185,6 @@ bool BaseArray::setObjectAtIndex(uint32_t index, const ValueRef& object) {
     return isInside;
 }
 
-namespace {
-struct Decision {
-    bool isTaken;
-    bool isNeeded() const { return isTaken; }
-};
-} // namespace
-
 bool BaseArray::addObjectIfAbsent(const ValueRef& object) {
     if (!object.get())
         return false;
@@ -249,12 +243,22 @@ uint32_t BaseArray::setArray(const PN<BaseArray>& other) {
 }
 
 int32_t BaseArray::setCount(uint32_t count) {
-    const uint32_t oldCount = BaseArray::count(borrow(this));
-    for (uint32_t i = oldCount; i < count; ++i)
-        addObject(BaseNull::sharedInstance());
-    for (uint32_t i = count; i < oldCount; ++i)
-        Owned<BaseObject> released = removeLastObject();
-    return static_cast<int32_t>(count - oldCount);
+    struct Plan {
+        ItemList items;
+        int32_t difference;
+        bool isNeeded() const { return difference; }
+    };
+    return updateContainer(
+               lock_, changes_,
+               [&] {
+                   const size_t kept = std::min<size_t>(count, items_.size());
+                   Plan plan{{items_.begin(), items_.begin() + static_cast<ptrdiff_t>(kept)},
+                             static_cast<int32_t>(count - items_.size())};
+                   plan.items.resize(count, BaseNull::sharedInstance());
+                   return plan;
+               },
+               [&](Plan& plan) noexcept { items_.swap(plan.items); })
+        .difference;
 }
 
 PN<BaseObject> BaseArray::removeObjectAtIndex(uint32_t index) {
@@ -283,34 +287,20 @@ uint32_t BaseArray::removeObject(const PN<BaseObject>& object) {
 
 uint32_t BaseArray::removeObjectsPassingTest(FunctionRef<bool(const NN<BaseObject>&)> predicate) {
     struct Plan {
-        std::vector<bool> isRemoved;
-        ItemList removed;
-        bool isNeeded() const { return removed.capacity(); }
+        ItemList items; // those that stay; after the commit all that were there
+        size_t removedCount = 0;
+        bool isNeeded() const { return removedCount; }
     };
     const Plan plan = updateContainer(
-        lock_, changes_,
-        [&] {
-            Plan prepared;
-            prepared.isRemoved.reserve(items_.size());
-            for (const Owned<BaseObject>& item : items_) {
+        lock_, changes_, [&] { return Plan{items_}; },
+        [&](Plan& decided) {
+            decided.removedCount = std::erase_if(decided.items, [&](const Owned<BaseObject>& item) {
                 BaseAutoreleasePool pool;
-                prepared.isRemoved.push_back(predicate(item));
-            }
-            const auto removedCount = std::count(prepared.isRemoved.begin(), prepared.isRemoved.end(), true);
-            prepared.removed.reserve(static_cast<size_t>(removedCount));
-            return prepared;
+                return predicate(item);
+            });
         },
-        [&](Plan& prepared) noexcept {
-            size_t kept = 0;
-            for (size_t i = 0; i < items_.size(); ++i) {
-                if (prepared.isRemoved[i])
-                    prepared.removed.push_back(std::move(items_[i]));
-                else if (kept++ != i)
-                    items_[kept - 1] = std::move(items_[i]);
-            }
-            items_.resize(kept);
-        });
-    return static_cast<uint32_t>(plan.removed.size());
+        [&](Plan& decided) noexcept { items_.swap(decided.items); });
+    return static_cast<uint32_t>(plan.removedCount);
 }
 
 uint32_t BaseArray::removeAllObjects(Storage storage) {
@@ -355,27 +345,20 @@ uint32_t BaseArray::sort() {
 
 uint32_t BaseArray::sortItems(LessThan lessThan) {
     struct Plan {
-        std::vector<BaseObject*> sorted; // the array's own references in their new order
-        bool isNeeded() const { return sorted.size() > 1; }
+        ItemList items;
+        bool isNeeded() const { return items.size() > 1; }
     };
     const Plan plan = updateContainer(
-        lock_, changes_,
-        [&] {
-            Plan prepared;
-            for (const Owned<BaseObject>& item : items_)
-                prepared.sorted.push_back(item.get());
-            std::stable_sort(prepared.sorted.begin(), prepared.sorted.end(), [&](BaseObject* a, BaseObject* b) {
-                return lessThan(borrowNonNull<BaseObject>(a), borrowNonNull<BaseObject>(b));
-            });
-            return prepared;
+        lock_, changes_, [&] { return Plan{items_}; },
+        [&](Plan& sorted) {
+            std::stable_sort(sorted.items.begin(), sorted.items.end(),
+                             [&](const Owned<BaseObject>& a, const Owned<BaseObject>& b) {
+                                 BaseAutoreleasePool pool;
+                                 return lessThan(a, b);
+                             });
         },
-        [&](Plan& prepared) noexcept {
-            for (Owned<BaseObject>& item : items_)
-                item.detach();
-            for (size_t i = 0; i < items_.size(); ++i)
-                items_[i] = Owned<BaseObject>::adopt(prepared.sorted[i]);
-        });
-    return static_cast<uint32_t>(plan.sorted.size());
+        [&](Plan& sorted) noexcept { items_.swap(sorted.items); });
+    return static_cast<uint32_t>(plan.items.size());
 }
 
 // BaseKeyPathStorageObject
@@ -405,8 +388,4 @@ bool BaseArray::isEqualToSameClass(const BaseObject& other) const {
 
 LiteralString BaseArray::getClass() const { return className; }
 
-Owned<BaseObject> BaseArray::copy(CopyMode mode) const {
-    auto result = makeObject<BaseArray>();
-    result->initWithArray(mode, *this);
-    return result;
-}
+Owned<BaseObject> BaseArray::copy(CopyMode mode) const { return makeObject<BaseArray>(mode, *this); }

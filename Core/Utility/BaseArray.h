@@ -25,6 +25,8 @@ public:
     // Takes the items over; none of them is null.
     explicit BaseArray(std::span<Owned<BaseObject>> items)
         : items_(std::make_move_iterator(items.begin()), std::make_move_iterator(items.end())) {}
+    // With the source's items; CopyMode::Deep copies them.
+    BaseArray(CopyMode mode, const BaseArray& source);
     ~BaseArray() override;
 
     static Owned<BaseArray> arrayWithObjects(std::initializer_list<ValueRef> objects); // nulls are left out
@@ -75,7 +77,7 @@ public:
     PN<BaseObject> removeObjectAtIndex(uint32_t index);
     PN<BaseObject> removeLastObject();
     uint32_t removeObject(const PN<BaseObject>& object); // every item equal to it
-    // The predicate runs under the read lock, and again when another thread wrote meanwhile: it only decides.
+    // The predicate runs without a lock, and again when another thread wrote meanwhile: it only decides.
     uint32_t removeObjectsPassingTest(FunctionRef<bool(const NN<BaseObject>&)> predicate);
     enum class Storage { Keep, Free };
     uint32_t removeAllObjects(Storage storage = Storage::Keep);
@@ -105,10 +107,6 @@ public:
     NN<BaseObject> textForFormat(uint16_t formatCode) const override;
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
-protected:
-    // Fills a new array, for the copies of subclasses.
-    void initWithArray(CopyMode mode, const BaseArray& source);
-
 private:
     using ItemList = std::vector<Owned<BaseObject>>;
 
@@ -129,40 +127,42 @@ class BaseArray::Items {
 public:
     class Iterator {
     public:
-        Iterator(const Owned<BaseObject>* item, int step) : item_(item), step_(step) {}
-        const NN<T>& operator*() const { return reinterpret_cast<const NN<T>&>(*item_); }
+        Iterator(const Owned<BaseObject>* position, Direction direction)
+            : position_(position), direction_(direction) {}
+        const NN<T>& operator*() const {
+            return reinterpret_cast<const NN<T>&>(direction_ == Direction::Forward ? *position_ : position_[-1]);
+        }
         Iterator& operator++() {
-            item_ += step_;
+            position_ += direction_ == Direction::Forward ? 1 : -1;
             return *this;
         }
-        bool operator==(const Iterator& other) const { return item_ == other.item_; }
+        bool operator==(const Iterator& other) const { return position_ == other.position_; }
 
     private:
-        const Owned<BaseObject>* item_;
-        int step_;
+        const Owned<BaseObject>* position_; // the item behind it is next, in reverse the one before it
+        Direction direction_;
     };
 
-    Items(const PN<BaseArray>& array, uint32_t startIndex, Direction direction) : array_(array) {
+    Items(const PN<BaseArray>& array, uint32_t startIndex, Direction direction)
+        : array_(array), direction_(direction) {
         if (!array)
             return;
         guard_.emplace(array->lock_);
         const ItemList& items = array->items_;
         begin_ = items.data() + std::min<size_t>(startIndex, items.size());
         end_ = items.data() + items.size();
-        if (direction == Direction::Reverse) {
-            step_ = -1;
-            std::swap(--begin_, --end_);
-        }
+        if (direction == Direction::Reverse)
+            std::swap(begin_, end_);
     }
-    Iterator begin() const { return {begin_, step_}; }
-    Iterator end() const { return {end_, step_}; }
+    Iterator begin() const { return {begin_, direction_}; }
+    Iterator end() const { return {end_, direction_}; }
 
 private:
-    Owned<BaseArray> array_;
+    Owned<BaseArray> array_; // may have come as a temporary
     std::optional<ReadGuard> guard_;
     const Owned<BaseObject>* begin_ = nullptr;
     const Owned<BaseObject>* end_ = nullptr;
-    int step_ = 1;
+    const Direction direction_;
 };
 
 template <class T>
@@ -189,9 +189,7 @@ public:
 
     // BaseObject
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override {
-        auto result = makeObject<BaseTypedArray>();
-        result->initWithArray(mode, *this);
-        return result;
+        return makeObject<BaseTypedArray>(mode, *this);
     }
 };
 

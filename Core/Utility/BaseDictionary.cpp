@@ -9,11 +9,21 @@
 const char BaseDictionary::className[] = "BaseDictionary";
 
 struct BaseDictionary::InsertionPlan {
-    Table grownTable; // empty unless the table has to grow
-    uint32_t index = 0;
+    Table::Place place;
     PN<BaseObject> present; // a value that makes the insertion needless
 
     bool isNeeded() const { return !present; }
+};
+
+// A table with references of its own: to new entries until it is swapped in, then to those that were there before.
+struct BaseDictionary::OwningTable {
+    explicit OwningTable(Table entries = {}) : table(std::move(entries)) {}
+    OwningTable(OwningTable&&) = default;
+    ~OwningTable() { table.releaseEntries(); }
+
+    bool isNeeded() const { return table.slotCount(); }
+
+    Table table;
 };
 
 uint32_t BaseDictionary::slotCountFor(uint32_t capacity) { return 2 * std::bit_ceil(std::max(capacity, 2u)); }
@@ -29,81 +39,46 @@ BaseDictionary::BaseDictionary(uint32_t capacityHint) : table_(slotCountFor(capa
 
 BaseDictionary::BaseDictionary(Builder& entries) { table_.swap(entries.table_); }
 
-BaseDictionary::~BaseDictionary() { releaseEntries(table_); }
-
-void BaseDictionary::releaseEntries(const Table& table) {
-    for (const Slot& slot : table)
-        if (!slot.isEmpty()) {
-            slot.key->release();
-            slot.value->release();
-        }
-}
+BaseDictionary::~BaseDictionary() { table_.releaseEntries(); }
 
 Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs) {
     // Sized by the pairs written, nulls included; a single pair gets the smallest table of all.
-    const auto count = static_cast<uint32_t>(pairs.size());
-    const SlotCount slotCount{count < 2 ? 2 : slotCountFor(count)};
-    auto result = Owned<BaseDictionary>::adopt(new BaseDictionary(slotCount));
-    std::vector<Entry> entries;
-    entries.reserve(count);
+    Table table(pairs.size() < 2 ? 2 : slotCountFor(static_cast<uint32_t>(pairs.size())));
+    auto result = Owned<BaseDictionary>::adopt(new BaseDictionary(std::move(table)));
     for (const Pair& pair : pairs)
-        if (pair.key.object() && pair.value.get())
-            entries.push_back({pair.key.object()->immutableCopy(), Owned<BaseObject>(pair.value.get())});
-    result->fillNewTable(std::move(entries));
+        if (const BaseImmutableObject* key = pair.key.object(); key && pair.value.get())
+            result->addToNewTable({key->immutableCopy(), Owned<BaseObject>(pair.value.get())});
     return result;
 }
 
-void BaseDictionary::initWithDictionary(CopyMode mode, const BaseDictionary& source) {
-    // Copies are made of retained entries, since a value's copy is foreign code.
-    std::vector<Entry> entries = source.retainedEntries(KeyOrder::Table);
-    if (mode == CopyMode::Deep)
-        for (Entry& entry : entries)
-            entry.value = entry.value->copy();
+BaseDictionary::BaseDictionary(CopyMode mode, const BaseDictionary& source) {
+    std::vector<OwnedEntry> entries = source.retainedEntries();
     table_ = Table(slotCountFor(static_cast<uint32_t>(entries.size())));
-    fillNewTable(std::move(entries));
-}
-
-// Of equal keys the first counts.
-void BaseDictionary::fillNewTable(std::vector<Entry> entries) {
-    for (Entry& entry : entries) {
-        const uint32_t index = locate(table_, *entry.key);
-        if (table_[index].isEmpty())
-            table_.fill(index, {entry.key.detach(), entry.value.detach()});
+    for (OwnedEntry& entry : entries) {
+        BaseAutoreleasePool pool;
+        if (mode == CopyMode::Deep)
+            entry.value = entry.value->copy();
+        addToNewTable(std::move(entry));
     }
 }
 
-uint32_t BaseDictionary::locate(const Table& table, const BaseImmutableObject& key) {
-    return table.locate(key.cachedHash(),
-                        [&](const Slot& slot) { return slot.key == &key || slot.key->isEqual(key); });
-}
-
-const BaseDictionary::Slot* BaseDictionary::find(const BaseImmutableObject* key) const {
-    if (!key)
-        return nullptr;
-    const Slot& slot = table_[locate(table_, *key)];
-    return slot.isEmpty() ? nullptr : &slot;
+// Stores an entry unless its key is there, while nobody else can see the dictionary.
+void BaseDictionary::addToNewTable(OwnedEntry entry) {
+    const uint32_t index = table_.locate(*entry.key);
+    if (!table_[index].key)
+        table_.put(index, {entry.key.detach(), entry.value.detach()});
 }
 
 bool BaseDictionary::Builder::setObjectForKey(Owned<BaseObject> value, Owned<BaseImmutableObject> key) {
-    if (table_.isHalfFull())
-        table_ = table_.withSlotCount(2 * table_.slotCount());
-    const uint32_t index = locate(table_, *key);
-    if (table_[index].isEmpty()) {
-        table_.fill(index, {key.detach(), value.detach()});
-        return true;
-    }
-    const Slot replaced = std::exchange(table_[index], {key.detach(), value.detach()});
-    replaced.key->release();
-    replaced.value->release();
-    return false;
+    Table::Place place = table_.placeFor(*key);
+    const Slot replaced = table_.put(place, {key.detach(), value.detach()});
+    if (replaced.key)
+        replaced.release();
+    return !replaced.key;
 }
 
 void BaseDictionary::Builder::copyToNewTable() {
-    Table copy(slotCountToAdd(slotCountFor(8), count()));
-    for (const Slot& slot : table_)
-        if (!slot.isEmpty())
-            copy.place(slot);
-    table_ = std::move(copy);
+    table_ = table_.placedAnew(slotCountToAdd(slotCountFor(8), count()));
 }
 
 // Reading
@@ -120,7 +95,7 @@ PN<BaseObject> BaseDictionary::objectForKey(const PN<BaseDictionary>& dictionary
         return nullptr;
     const BaseImmutableObject* keyObject = key.object();
     ReadGuard guard(dictionary->lock_);
-    const Slot* slot = dictionary->find(keyObject);
+    const Slot* slot = dictionary->table_.find(keyObject);
     return PN<BaseObject>(slot ? slot->value : nullptr);
 }
 
@@ -160,48 +135,30 @@ PN<BaseArray> BaseDictionary::arrayForKey(const PN<BaseDictionary>& dictionary, 
 }
 
 NN<BaseTypedArray<BaseImmutableObject>> BaseDictionary::allKeys(const PN<BaseDictionary>& dictionary) {
-    auto keys = makeObject<BaseTypedArray<BaseImmutableObject>>(count(dictionary));
+    std::vector<Owned<BaseObject>> keys;
     for (const auto& [key, value] : entries(dictionary))
-        keys->addObject(key);
-    return keys;
+        keys.push_back(key);
+    return makeObject<BaseTypedArray<BaseImmutableObject>>(keys);
 }
 
 NN<BaseStringArray> BaseDictionary::allKeyStrings(const PN<BaseDictionary>& dictionary, KeyOrder order) {
-    auto keys = makeObject<BaseStringArray>(count(dictionary));
+    std::vector<Owned<BaseObject>> keys;
     for (const auto& [key, value] : entries(dictionary, order))
         if (hasClass(key, BaseString::className))
-            keys->addObject(key);
-    return keys;
+            keys.push_back(key);
+    return makeObject<BaseStringArray>(keys);
 }
 
 void BaseDictionary::addAllValuesToArray(const PN<BaseDictionary>& dictionary, const NN<BaseArray>& array) {
+    std::vector<Owned<BaseObject>> values;
     for (const auto& [key, value] : entries(dictionary))
-        array->addObject(value);
+        values.push_back(value);
+    array->addObjectsFromArray(makeObject<BaseArray>(values));
 }
 
-BaseDictionary::Entries BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrder order) {
-    return Entries(dictionary, order);
-}
-
-BaseDictionary::Entries::Entries(const PN<BaseDictionary>& dictionary, KeyOrder order) : dictionary_(dictionary) {
-    if (!dictionary)
-        return;
-    guard_.emplace(dictionary->lock_);
-    begin_ = dictionary->table_.begin();
-    end_ = dictionary->table_.end();
-    if (order == KeyOrder::Table)
-        return;
-    std::copy_if(begin_, end_, std::back_inserter(sorted_), [](const Slot& slot) { return !slot.isEmpty(); });
-    std::stable_sort(sorted_.begin(), sorted_.end(), [](const Slot& a, const Slot& b) {
-        return compareObjects(borrow(a.key), borrow(b.key)) < 0;
-    });
-    begin_ = sorted_.data();
-    end_ = begin_ + sorted_.size();
-}
-
-std::vector<BaseDictionary::Entry> BaseDictionary::retainedEntries(KeyOrder order) const {
-    std::vector<Entry> result;
-    for (const auto& [key, value] : Entries(borrow(this), order))
+std::vector<BaseDictionary::OwnedEntry> BaseDictionary::retainedEntries(KeyOrder order) const {
+    std::vector<OwnedEntry> result;
+    for (const auto& [key, value] : entries(borrow(this), order))
         result.push_back({key, value});
     return result;
 }
@@ -213,32 +170,18 @@ uint32_t BaseDictionary::setObjectForKey(const ValueRef& value, KeyRef key) {
     if (!keyObject)
         return KeyObserverFlags::Refused;
     if (!value.get())
-        return removeObjectForKey(key) ? KeyObserverFlags::Removed : KeyObserverFlags::Unchanged;
+        return removeObjectForKey(keyObject) ? KeyObserverFlags::Removed : KeyObserverFlags::Unchanged;
 
-    Entry entry{keyObject->immutableCopy(), Owned<BaseObject>(value.get())};
+    OwnedEntry entry{keyObject->immutableCopy(), Owned<BaseObject>(value.get())};
+    Slot replaced;
     updateContainer(
-        lock_, changes_,
-        [&] {
-            InsertionPlan plan;
-            if (table_.isHalfFull())
-                plan.grownTable = table_.withSlotCount(2 * table_.slotCount());
-            plan.index = locate(plan.grownTable.slotCount() ? plan.grownTable : table_, *entry.key);
-            return plan;
-        },
+        lock_, changes_, [&] { return InsertionPlan{table_.placeFor(*entry.key), nullptr}; },
         [&](InsertionPlan& plan) noexcept {
-            if (plan.grownTable.slotCount())
-                table_.swap(plan.grownTable);
-            const Slot stored{entry.key.detach(), entry.value.detach()};
-            if (table_[plan.index].isEmpty()) {
-                table_.fill(plan.index, stored);
-            } else {
-                const Slot replaced = std::exchange(table_[plan.index], stored);
-                entry = {Owned<BaseImmutableObject>::adopt(const_cast<BaseImmutableObject*>(replaced.key)),
-                         Owned<BaseObject>::adopt(const_cast<BaseObject*>(replaced.value))};
-            }
+            replaced = table_.put(plan.place, {entry.key.detach(), entry.value.detach()});
         });
-    if (!entry.value)
+    if (!replaced.key)
         return KeyObserverFlags::Added;
+    entry = OwnedEntry::adopt(replaced);
     const bool isSame = reportsEqualReplacements_.load(std::memory_order_relaxed) &&
                         isEqualObjects(entry.value, borrow(value.get()));
     return isSame ? KeyObserverFlags::Unchanged : KeyObserverFlags::Replaced;
@@ -251,84 +194,78 @@ uint32_t BaseDictionary::setDoubleForKey(double value, KeyRef key, uint8_t dimen
 }
 
 uint32_t BaseDictionary::setObjectsForKeys(std::initializer_list<Pair> pairs) {
-    std::vector<Entry> entries;
+    std::vector<OwnedEntry> entries;
     entries.reserve(pairs.size());
     for (const Pair& pair : pairs)
-        if (pair.key.object() && pair.value.get())
-            entries.push_back({pair.key.object()->immutableCopy(), Owned<BaseObject>(pair.value.get())});
-    return storeEntries(std::move(entries));
+        if (const BaseImmutableObject* key = pair.key.object(); key && pair.value.get())
+            entries.push_back({key->immutableCopy(), Owned<BaseObject>(pair.value.get())});
+    return storeEntries(std::move(entries), pairs.size());
 }
 
 uint32_t BaseDictionary::addEntriesFromDictionary(const PN<BaseDictionary>& other) {
-    return other ? storeEntries(other->retainedEntries(KeyOrder::Table)) : 0;
+    if (!other)
+        return 0;
+    std::vector<OwnedEntry> entries = other->retainedEntries();
+    return storeEntries(std::move(entries), entries.size());
 }
 
-namespace {
-// A table to be swapped in. What it holds afterwards is released by its maker.
-template <class Table>
-struct ReplacementPlan {
-    Table table;
-    bool isNeeded() const { return table.slotCount(); }
-};
-} // namespace
-
-uint32_t BaseDictionary::storeEntries(std::vector<Entry> entries) {
+// The table grows for all pairs that were given, those without a value included.
+uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry> entries, size_t pairCount) {
     if (entries.empty())
         return 0;
-    uint32_t added = 0;
-    std::vector<Slot> displaced;
-    updateContainer(
+    struct Plan {
+        Table table;             // with the container's own references and those of the entries
+        std::vector<Slot> displaced;
+        uint32_t newKeys = 0;
+
+        bool isNeeded() const { return true; }
+    };
+    const Plan plan = updateContainer(
         lock_, changes_,
         [&] {
-            ReplacementPlan<Table> plan{
-                table_.withSlotCount(slotCountToAdd(table_.slotCount(), table_.count() + entries.size()))};
-            displaced.clear();
-            for (const Entry& entry : entries) {
-                const Slot slot{entry.key.get(), entry.value.get()};
-                const uint32_t index = locate(plan.table, *slot.key);
-                if (plan.table[index].isEmpty())
-                    plan.table.fill(index, slot);
-                else
-                    displaced.push_back(std::exchange(plan.table[index], slot));
+            const uint32_t slotCount = slotCountToAdd(table_.slotCount(), table_.count() + pairCount);
+            Plan prepared{slotCount == table_.slotCount() ? table_.copy() : table_.placedAnew(slotCount), {}};
+            for (const OwnedEntry& entry : entries) {
+                const Slot displaced =
+                    prepared.table.put(prepared.table.locate(*entry.key), {entry.key.get(), entry.value.get()});
+                if (displaced.key)
+                    prepared.displaced.push_back(displaced);
             }
-            added = plan.table.count() - table_.count();
-            return plan;
+            prepared.newKeys = prepared.table.count() - table_.count();
+            return prepared;
         },
-        [&](ReplacementPlan<Table>& plan) noexcept {
-            table_.swap(plan.table);
-            for (Entry& entry : entries) {
+        [&](Plan& prepared) noexcept {
+            table_.swap(prepared.table);
+            for (OwnedEntry& entry : entries) {
                 entry.key.detach();
                 entry.value.detach();
             }
         });
-    for (const Slot& slot : displaced) {
-        slot.key->release();
-        slot.value->release();
-    }
-    return added;
+    for (const Slot& displaced : plan.displaced)
+        displaced.release();
+    return plan.newKeys;
 }
 
 uint32_t BaseDictionary::setDictionary(const PN<BaseDictionary>& other) {
     if (!count(other))
         return removeAllObjects();
-    Table table;
-    {
+    const auto retainedTable = [&] {
         ReadGuard guard(other->lock_);
-        table = other->table_.withSlotCount(other->table_.slotCount());
-        for (const Slot& slot : table)
-            if (!slot.isEmpty()) {
-                slot.key->retain();
-                slot.value->retain();
-            }
-    }
-    const uint32_t newCount = table.count();
+        OwningTable copy(other->table_.copy());
+        for (const auto& [key, value] : entries(other)) {
+            key->retain();
+            value->retain();
+        }
+        return copy;
+    };
+    OwningTable entries = retainedTable();
+    const uint32_t newCount = entries.table.count();
     {
         WriteGuard guard(lock_);
-        table_.swap(table);
+        table_.swap(entries.table);
         ++changes_;
     }
-    releaseEntries(table);
-    return table.count() + newCount;
+    return entries.table.count() + newCount;
 }
 
 PN<BaseObject> BaseDictionary::objectForKeyOrInsert(KeyRef key, FunctionRef<PN<BaseObject>()> factory) {
@@ -341,58 +278,44 @@ PN<BaseObject> BaseDictionary::objectForKeyOrInsert(KeyRef key, FunctionRef<PN<B
     if (!made)
         return nullptr;
 
-    Entry entry{keyObject->immutableCopy(), made};
+    OwnedEntry entry{keyObject->immutableCopy(), made};
     InsertionPlan plan = updateContainer(
         lock_, changes_,
         [&] {
-            InsertionPlan insertion;
-            if (const Slot* slot = find(entry.key.get())) {
-                insertion.present = PN<BaseObject>(slot->value);
-                return insertion;
-            }
-            if (table_.isHalfFull())
-                insertion.grownTable = table_.withSlotCount(2 * table_.slotCount());
-            insertion.index = locate(insertion.grownTable.slotCount() ? insertion.grownTable : table_, *entry.key);
-            return insertion;
+            if (const Slot* slot = table_.find(entry.key.get()))
+                return InsertionPlan{{}, PN<BaseObject>(slot->value)};
+            return InsertionPlan{table_.placeFor(*entry.key), nullptr};
         },
         [&](InsertionPlan& insertion) noexcept {
-            if (insertion.grownTable.slotCount())
-                table_.swap(insertion.grownTable);
-            table_.fill(insertion.index, {entry.key.detach(), entry.value.detach()});
+            table_.put(insertion.place, {entry.key.detach(), entry.value.detach()});
         });
     return plan.present ? std::move(plan.present) : std::move(made);
 }
 
 namespace {
 struct RemovalPlan {
-    uint32_t index;
-    bool isPresent;
+    uint32_t index = 0;
+    bool isPresent = false;
+
     bool isNeeded() const { return isPresent; }
 };
 } // namespace
 
 bool BaseDictionary::removeObjectForKey(KeyRef key, const BaseObject* onlyValue) {
     const BaseImmutableObject* keyObject = key.object();
-    if (!keyObject)
-        return false;
     Slot removed;
     updateContainer(
         lock_, changes_,
         [&] {
-            const Slot* slot = find(keyObject);
+            const Slot* slot = table_.find(keyObject);
             if (!slot || (onlyValue && slot->value != onlyValue))
-                return RemovalPlan{0, false};
+                return RemovalPlan();
             return RemovalPlan{static_cast<uint32_t>(slot - table_.begin()), true};
         },
-        [&](RemovalPlan& plan) noexcept {
-            removed = table_[plan.index];
-            table_.remove(plan.index);
-        });
-    if (removed.isEmpty())
-        return false;
-    removed.key->release();
-    removed.value->release();
-    return true;
+        [&](RemovalPlan& plan) noexcept { removed = table_.remove(plan.index); });
+    if (removed.key)
+        removed.release();
+    return removed.key;
 }
 
 uint32_t BaseDictionary::removeAllObjects() {
@@ -401,19 +324,13 @@ uint32_t BaseDictionary::removeAllObjects() {
 
 uint32_t BaseDictionary::removeAllObjectsCallingBlock(
     FunctionRef<void(const NN<BaseImmutableObject>&, const NN<BaseObject>&)> block) {
-    const auto plan = updateContainer(
-        lock_, changes_,
-        [&] { return ReplacementPlan<Table>{table_.count() ? Table(table_.slotCount()) : Table()}; },
-        [&](ReplacementPlan<Table>& emptied) noexcept { table_.swap(emptied.table); });
-    std::vector<Entry> removed;
-    removed.reserve(plan.table.count());
-    for (const Slot& slot : plan.table)
-        if (!slot.isEmpty())
-            removed.push_back({Owned<BaseImmutableObject>::adopt(const_cast<BaseImmutableObject*>(slot.key)),
-                               Owned<BaseObject>::adopt(const_cast<BaseObject*>(slot.value))});
-    for (const Entry& entry : removed)
-        block(entry.key, entry.value);
-    return static_cast<uint32_t>(removed.size());
+    const OwningTable removed = updateContainer(
+        lock_, changes_, [&] { return OwningTable(table_.count() ? Table(table_.slotCount()) : Table()); },
+        [&](OwningTable& emptied) noexcept { table_.swap(emptied.table); });
+    for (const Slot& slot : removed.table)
+        if (slot.key)
+            block(borrowNonNull(slot.key), borrowNonNull(slot.value));
+    return removed.table.count();
 }
 
 PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
@@ -422,22 +339,20 @@ PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
         lock_, changes_,
         [&] {
             if (!table_.count())
-                return RemovalPlan{0, false};
+                return RemovalPlan();
             // The last entry of a run: no other entry has to move when it goes.
             const uint32_t lastSlot = table_.slotCount() - 1;
             uint32_t index = (static_cast<uint16_t>(changes_) * 3u) & lastSlot;
-            while (!table_[index].isEmpty())
+            while (table_[index].key)
                 index = (index + 1) & lastSlot;
-            while (table_[index].isEmpty())
+            while (!table_[index].key)
                 index = (index - 1) & lastSlot;
             return RemovalPlan{index, true};
         },
-        [&](RemovalPlan& plan) noexcept {
-            removed = table_[plan.index];
-            table_.remove(plan.index);
-        });
-    key = Owned<BaseImmutableObject>::adopt(const_cast<BaseImmutableObject*>(removed.key));
-    return Owned<BaseObject>::adopt(const_cast<BaseObject*>(removed.value));
+        [&](RemovalPlan& plan) noexcept { removed = table_.remove(plan.index); });
+    OwnedEntry entry = OwnedEntry::adopt(removed);
+    key = std::move(entry.key);
+    return std::move(entry.value);
 }
 
 // BaseKeyPathStorageObject
@@ -458,17 +373,13 @@ bool BaseDictionary::isEqualToSameClass(const BaseObject& other) const {
     ReadGuard otherGuard(otherDictionary.lock_);
     return table_.count() == otherDictionary.table_.count() &&
            std::all_of(table_.begin(), table_.end(), [&](const Slot& slot) {
-               if (slot.isEmpty())
+               if (!slot.key)
                    return true;
-               const Slot* otherSlot = otherDictionary.find(slot.key);
+               const Slot* otherSlot = otherDictionary.table_.find(slot.key);
                return otherSlot && isEqualObjects(borrow(slot.value), borrow(otherSlot->value));
            });
 }
 
 LiteralString BaseDictionary::getClass() const { return className; }
 
-Owned<BaseObject> BaseDictionary::copy(CopyMode mode) const {
-    auto result = makeObject<BaseDictionary>();
-    result->initWithDictionary(mode, *this);
-    return result;
-}
+Owned<BaseObject> BaseDictionary::copy(CopyMode mode) const { return makeObject<BaseDictionary>(mode, *this); }

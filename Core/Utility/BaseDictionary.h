@@ -3,15 +3,11 @@
 #include "Core/Utility/BaseKeyPathStorageObject.h"
 #include "Core/Utility/ContainerUpdate.h"
 #include "Core/Utility/KeyRef.h"
-#include "Core/Utility/LightMutex.h"
-#include "Core/Utility/ProbeTable.h"
+#include "Core/Utility/TableEntries.h"
 #include "Core/Utility/ValueRef.h"
 
 #include <initializer_list>
-#include <optional>
 #include <vector>
-
-enum class KeyOrder { Table, Sorted };
 
 // The map of the engine, from immutable keys to objects: JSON objects, parameters, results, settings. Safe to
 // share between threads. Entries come in the order of the hash table unless sorted keys are asked for; that order
@@ -34,6 +30,8 @@ public:
     // With the entries of a builder, which is empty afterwards.
     class Builder;
     explicit BaseDictionary(Builder& entries);
+    // With the source's entries; CopyMode::Deep copies their values.
+    BaseDictionary(CopyMode mode, const BaseDictionary& source);
     ~BaseDictionary() override;
 
     // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A null
@@ -62,8 +60,7 @@ public:
 
     // The entries for a loop: `for (const auto& [key, value] : BaseDictionary::entries(dictionary))`. The loop
     // holds the read lock, so its body must not write to this dictionary.
-    class Entries;
-    static Entries entries(const PN<BaseDictionary>& dictionary, KeyOrder order = KeyOrder::Table);
+    static auto entries(const PN<BaseDictionary>& dictionary, KeyOrder order = KeyOrder::Table);
 
     // Writing. Answers a code of KeyObserverFlags; a null value removes the key, a null key is refused.
     uint32_t setObjectForKey(const ValueRef& value, KeyRef key);
@@ -99,40 +96,44 @@ public:
     NN<BaseObject> textForFormat(uint16_t formatCode) const override;
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
-protected:
-    // Fills a new dictionary, for the copies of subclasses.
-    void initWithDictionary(CopyMode mode, const BaseDictionary& source);
-
 private:
-    // The table owns one reference to each key and value. A key of null marks an empty slot.
+    // The dictionary owns one reference to each key and value in its table.
     struct Slot {
         const BaseImmutableObject* key = nullptr;
         const BaseObject* value = nullptr;
 
-        bool isEmpty() const { return !key; }
-        uint32_t hash() const { return key->cachedHash(); }
-    };
-    // An entry outside the table, with its references.
-    struct Entry {
-        Owned<BaseImmutableObject> key;
-        Owned<BaseObject> value;
+        void release() const {
+            key->release();
+            value->release();
+        }
     };
     using Table = ProbeTable<Slot>;
+    // What a loop sees of a slot.
+    struct Entry {
+        const NN<BaseImmutableObject>& key;
+        const NN<BaseObject>& value;
+
+        explicit Entry(const Slot& slot) : key(borrowNonNull(slot.key)), value(borrowNonNull(slot.value)) {}
+    };
+    // An entry outside the table, with its references.
+    struct OwnedEntry {
+        Owned<BaseImmutableObject> key;
+        Owned<BaseObject> value;
+
+        static OwnedEntry adopt(const Slot& slot) {
+            return {Owned<BaseImmutableObject>::adopt(slot.key), Owned<BaseObject>::adopt(slot.value)};
+        }
+    };
+    struct OwningTable;
     struct InsertionPlan;
 
-    struct SlotCount {
-        uint32_t count;
-    };
-    explicit BaseDictionary(SlotCount slotCount) : table_(slotCount.count) {}
+    explicit BaseDictionary(Table table) : table_(std::move(table)) {}
     static uint32_t slotCountFor(uint32_t capacity);
     static uint32_t slotCountToAdd(uint32_t slotCount, uint64_t count);
 
-    static uint32_t locate(const Table& table, const BaseImmutableObject& key);
-    const Slot* find(const BaseImmutableObject* key) const; // under the lock; null when absent
-    void fillNewTable(std::vector<Entry> entries);
-    uint32_t storeEntries(std::vector<Entry> entries);
-    std::vector<Entry> retainedEntries(KeyOrder order) const;
-    static void releaseEntries(const Table& table);
+    void addToNewTable(OwnedEntry entry);
+    uint32_t storeEntries(std::vector<OwnedEntry> entries, size_t pairCount);
+    std::vector<OwnedEntry> retainedEntries(KeyOrder order = KeyOrder::Table) const;
 
     std::atomic<bool> reportsEqualReplacements_{false};
     mutable LightMutex lock_; // guards everything below
@@ -140,12 +141,17 @@ private:
     Table table_;
 };
 
+inline auto BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrder order) {
+    using Entries = TableEntries<Slot, Entry>;
+    return dictionary ? Entries(*dictionary, dictionary->lock_, dictionary->table_, order) : Entries();
+}
+
 // The entries of a dictionary that nobody else can see yet: they are stored without any lock. They lie in the same
 // slots as if they had been stored into a dictionary.
 class BaseDictionary::Builder {
 public:
     Builder() : table_(slotCountFor(8)) {}
-    ~Builder() { releaseEntries(table_); }
+    ~Builder() { table_.releaseEntries(); }
     Builder(const Builder&) = delete;
     Builder& operator=(const Builder&) = delete;
 
@@ -160,46 +166,6 @@ private:
     Table table_;
 };
 
-// The entries of a dictionary under its read lock.
-class BaseDictionary::Entries {
-public:
-    struct Entry {
-        const NN<BaseImmutableObject>& key;
-        const NN<BaseObject>& value;
-    };
-    class Iterator {
-    public:
-        Iterator(const Slot* slot, const Slot* end) : slot_(slot), end_(end) { skipEmptySlots(); }
-        Entry operator*() const { return {borrowNonNull(slot_->key), borrowNonNull(slot_->value)}; }
-        Iterator& operator++() {
-            ++slot_;
-            skipEmptySlots();
-            return *this;
-        }
-        bool operator==(const Iterator& other) const { return slot_ == other.slot_; }
-
-    private:
-        void skipEmptySlots() {
-            while (slot_ != end_ && slot_->isEmpty())
-                ++slot_;
-        }
-
-        const Slot* slot_;
-        const Slot* end_;
-    };
-
-    Entries(const PN<BaseDictionary>& dictionary, KeyOrder order);
-    Iterator begin() const { return {begin_, end_}; }
-    Iterator end() const { return {end_, end_}; }
-
-private:
-    Owned<BaseDictionary> dictionary_;
-    std::optional<ReadGuard> guard_;
-    std::vector<Slot> sorted_;
-    const Slot* begin_ = nullptr;
-    const Slot* end_ = nullptr;
-};
-
 // A dictionary whose values are all of class V and its keys of class K, by convention.
 template <class V, class K = BaseString>
 class BaseTypedDictionary final : public BaseDictionary {
@@ -212,9 +178,7 @@ public:
 
     // BaseObject
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override {
-        auto result = makeObject<BaseTypedDictionary>();
-        result->initWithDictionary(mode, *this);
-        return result;
+        return makeObject<BaseTypedDictionary>(mode, *this);
     }
 };
 

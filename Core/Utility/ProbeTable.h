@@ -1,5 +1,7 @@
 #pragma once
 
+#include "Core/Utility/BaseImmutableObject.h"
+
 #include <algorithm>
 #include <bit>
 #include <cassert>
@@ -8,14 +10,15 @@
 #include <utility>
 
 // The hash table behind dictionaries, sets, caches and intern pools: open addressing, linear probing, a power of
-// two of slots of which at most half are used, so that every search ends at an empty slot. It holds plain slots;
-// the container owns the references in them. A Slot has `isEmpty()` and `hash()`.
+// two of slots of which at most half are used, so that every search ends at an empty slot.
+//
+// A Slot is a plain struct with a field `key`, a pointer to an immutable object that is null in an empty slot, and
+// a function `release()`. The references in the slots belong to the container, not to the table: two tables may hold
+// the same entries while one is prepared to take the place of the other.
 template <class Slot>
 class ProbeTable {
 public:
-    static constexpr uint32_t notFound = 0xFFFFFFFF;
-
-    ProbeTable() = default;
+    ProbeTable() = default; // no slots: not a table yet
     explicit ProbeTable(uint32_t slotCount) : slots_(new Slot[slotCount]()), slotCount_(slotCount) {
         assert(std::has_single_bit(slotCount));
     }
@@ -32,59 +35,98 @@ public:
 
     uint32_t count() const { return count_; }
     uint32_t slotCount() const { return slotCount_; }
-    Slot& operator[](uint32_t index) { return slots_[index]; }
     const Slot& operator[](uint32_t index) const { return slots_[index]; }
+    // All slots, the empty ones too.
     const Slot* begin() const { return slots_.get(); }
     const Slot* end() const { return slots_.get() + slotCount_; }
 
     // The slot whose entry matches, or the empty slot where it would go.
     template <class Matches>
     uint32_t locate(uint32_t hash, Matches&& matches) const {
-        for (uint32_t i = hash & (slotCount_ - 1);; i = (i + 1) & (slotCount_ - 1))
-            if (slots_[i].isEmpty() || (slots_[i].hash() == hash && matches(slots_[i])))
+        for (uint32_t i = hash & (slotCount_ - 1);; i = next(i))
+            if (!slots_[i].key || matches(slots_[i]))
                 return i;
     }
-
-    // Whether one more entry needs a larger table first.
-    bool isHalfFull() const { return 2 * uint64_t{count_} >= slotCount_; }
-
-    // Puts an entry into the empty slot that locate gave for it.
-    void fill(uint32_t index, const Slot& entry) {
-        assert(slots_[index].isEmpty() && 2 * count_ + 2 <= slotCount_);
-        slots_[index] = entry;
-        ++count_;
+    uint32_t locate(const BaseImmutableObject& key) const {
+        const uint32_t hash = key.cachedHash();
+        return locate(hash, [&](const Slot& slot) {
+            return slot.key == &key || (slot.key->cachedHash() == hash && slot.key->isEqual(key));
+        });
     }
-    // Puts an entry that is not in the table yet where it belongs.
-    void place(const Slot& entry) {
-        fill(locate(entry.hash(), [](const Slot&) { return false; }), entry);
+    // The entry of a key; null when there is none, and for a null key.
+    const Slot* find(const BaseImmutableObject* key) const {
+        if (!key)
+            return nullptr;
+        const Slot& slot = slots_[locate(*key)];
+        return slot.key ? &slot : nullptr;
     }
 
-    // The same entries, placed in slot order into a table of another size; with the same size, where they are.
-    ProbeTable withSlotCount(uint32_t slotCount) const {
+    // Where an entry will go: into this table, or into the larger one that takes its place when this one is half
+    // full. Found while the table may still be read by others.
+    struct Place {
+        uint32_t index = 0;
+        ProbeTable largerTable;
+    };
+    Place placeFor(const BaseImmutableObject& key) const {
+        Place place;
+        if (2 * uint64_t{count_} >= slotCount_)
+            place.largerTable = placedAnew(2 * slotCount_);
+        place.index = (place.largerTable.slotCount_ ? place.largerTable : *this).locate(key);
+        return place;
+    }
+    // Puts the entry there and answers the one that it displaced. Neither allocates nor frees: a table that was
+    // replaced is left in `place`.
+    Slot put(Place& place, const Slot& entry) noexcept {
+        if (place.largerTable.slotCount_)
+            swap(place.largerTable);
+        return put(place.index, entry);
+    }
+    Slot put(uint32_t index, const Slot& entry) noexcept {
+        count_ += !slots_[index].key;
+        assert(2 * uint64_t{count_} <= slotCount_);
+        return std::exchange(slots_[index], entry);
+    }
+
+    // The same entries in the same slots.
+    ProbeTable copy() const {
+        ProbeTable result(slotCount_);
+        std::copy(begin(), end(), result.slots_.get());
+        result.count_ = count_;
+        return result;
+    }
+    // The same entries, placed one by one into an empty table.
+    ProbeTable placedAnew(uint32_t slotCount) const {
         ProbeTable result(slotCount);
-        if (slotCount == slotCount_) {
-            std::copy(begin(), end(), result.slots_.get());
-            result.count_ = count_;
-        } else {
-            for (const Slot& slot : *this)
-                if (!slot.isEmpty())
-                    result.place(slot);
-        }
+        for (const Slot& slot : *this)
+            if (slot.key)
+                result.place(slot);
         return result;
     }
 
-    // Empties a slot and places the entries behind it anew, so that each is still found.
-    void remove(uint32_t index) {
-        slots_[index] = Slot();
-        --count_;
-        for (uint32_t i = (index + 1) & (slotCount_ - 1); !slots_[i].isEmpty(); i = (i + 1) & (slotCount_ - 1)) {
-            const Slot entry = std::exchange(slots_[i], Slot());
-            --count_;
-            place(entry);
-        }
+    // Empties a slot and places the entries behind it anew, so that each is still found. Answers the entry.
+    Slot remove(uint32_t index) noexcept {
+        const Slot removed = take(index);
+        for (uint32_t i = next(index); slots_[i].key; i = next(i))
+            place(take(i));
+        return removed;
+    }
+
+    void releaseEntries() const {
+        for (const Slot& slot : *this)
+            if (slot.key)
+                slot.release();
     }
 
 private:
+    uint32_t next(uint32_t index) const { return (index + 1) & (slotCount_ - 1); }
+    void place(const Slot& entry) {
+        put(locate(entry.key->cachedHash(), [](const Slot&) { return false; }), entry);
+    }
+    Slot take(uint32_t index) {
+        --count_;
+        return std::exchange(slots_[index], Slot());
+    }
+
     std::unique_ptr<Slot[]> slots_;
     uint32_t slotCount_ = 0;
     uint32_t count_ = 0;

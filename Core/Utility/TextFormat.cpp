@@ -121,7 +121,7 @@ NN<BaseString> entryText(const NN<BaseImmutableObject>& key, NN<BaseString> valu
 NN<BaseObject> BaseDictionary::textForFormat(uint16_t formatCode) const {
     const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
     std::vector<Owned<BaseString>> texts;
-    for (const Entry& entry : retainedEntries(order)) {
+    for (const auto& entry : retainedEntries(order)) {
         BaseAutoreleasePool pool;
         texts.push_back(entryText(entry.key,
                                   entry.value.get() == this ? BaseString::stringWithLiteral(selfReference)

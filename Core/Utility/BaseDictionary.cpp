@@ -15,17 +15,6 @@ struct BaseDictionary::InsertionPlan {
     bool isNeeded() const { return !present; }
 };
 
-// A table with references of its own: to new entries until it is swapped in, then to those that were there before.
-struct BaseDictionary::OwningTable {
-    explicit OwningTable(Table entries = {}) : table(std::move(entries)) {}
-    OwningTable(OwningTable&&) = default;
-    ~OwningTable() { table.releaseEntries(); }
-
-    bool isNeeded() const { return table.slotCount(); }
-
-    Table table;
-};
-
 uint32_t BaseDictionary::slotCountFor(uint32_t capacity) { return 2 * std::bit_ceil(std::max(capacity, 2u)); }
 
 // The slots of a table that takes several entries at once and then holds at most `count`.
@@ -39,12 +28,10 @@ BaseDictionary::BaseDictionary(uint32_t capacityHint) : table_(slotCountFor(capa
 
 BaseDictionary::BaseDictionary(Builder& entries) { table_.swap(entries.table_); }
 
-BaseDictionary::~BaseDictionary() { table_.releaseEntries(); }
-
 Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs) {
     // Sized by the pairs written, nulls included; a single pair gets the smallest table of all.
-    Table table(pairs.size() < 2 ? 2 : slotCountFor(static_cast<uint32_t>(pairs.size())));
-    auto result = Owned<BaseDictionary>::adopt(new BaseDictionary(std::move(table)));
+    const SlotCount slotCount{pairs.size() < 2 ? 2 : slotCountFor(static_cast<uint32_t>(pairs.size()))};
+    auto result = Owned<BaseDictionary>::adopt(new BaseDictionary(slotCount));
     for (const Pair& pair : pairs)
         if (const BaseImmutableObject* key = pair.key.object(); key && pair.value.get())
             result->addToNewTable({key->immutableCopy(), Owned<BaseObject>(pair.value.get())});
@@ -53,7 +40,8 @@ Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializ
 
 BaseDictionary::BaseDictionary(CopyMode mode, const BaseDictionary& source) {
     std::vector<OwnedEntry> entries = source.retainedEntries();
-    table_ = Table(slotCountFor(static_cast<uint32_t>(entries.size())));
+    Table table(slotCountFor(static_cast<uint32_t>(entries.size())));
+    table_.swap(table);
     for (OwnedEntry& entry : entries) {
         BaseAutoreleasePool pool;
         if (mode == CopyMode::Deep)
@@ -78,7 +66,8 @@ bool BaseDictionary::Builder::setObjectForKey(Owned<BaseObject> value, Owned<Bas
 }
 
 void BaseDictionary::Builder::copyToNewTable() {
-    table_ = table_.placedAnew(slotCountToAdd(slotCountFor(8), count()));
+    Table copy = table_.placedAnew(slotCountToAdd(slotCountFor(8), count()));
+    table_.swap(copy);
 }
 
 // Reading
@@ -249,23 +238,22 @@ uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry> entries, size_t pa
 uint32_t BaseDictionary::setDictionary(const PN<BaseDictionary>& other) {
     if (!count(other))
         return removeAllObjects();
-    const auto retainedTable = [&] {
+    OwningTable<Slot> table = [&] {
         ReadGuard guard(other->lock_);
-        OwningTable copy(other->table_.copy());
+        Table copy = other->table_.copy();
         for (const auto& [key, value] : entries(other)) {
             key->retain();
             value->retain();
         }
-        return copy;
-    };
-    OwningTable entries = retainedTable();
-    const uint32_t newCount = entries.table.count();
+        return OwningTable<Slot>(std::move(copy));
+    }();
+    const uint32_t newCount = table.count();
     {
         WriteGuard guard(lock_);
-        table_.swap(entries.table);
+        table_.swap(table);
         ++changes_;
     }
-    return entries.table.count() + newCount;
+    return table.count() + newCount;
 }
 
 PN<BaseObject> BaseDictionary::objectForKeyOrInsert(KeyRef key, FunctionRef<PN<BaseObject>()> factory) {
@@ -292,15 +280,6 @@ PN<BaseObject> BaseDictionary::objectForKeyOrInsert(KeyRef key, FunctionRef<PN<B
     return plan.present ? std::move(plan.present) : std::move(made);
 }
 
-namespace {
-struct RemovalPlan {
-    uint32_t index = 0;
-    bool isPresent = false;
-
-    bool isNeeded() const { return isPresent; }
-};
-} // namespace
-
 bool BaseDictionary::removeObjectForKey(KeyRef key, const BaseObject* onlyValue) {
     const BaseImmutableObject* keyObject = key.object();
     Slot removed;
@@ -308,11 +287,9 @@ bool BaseDictionary::removeObjectForKey(KeyRef key, const BaseObject* onlyValue)
         lock_, changes_,
         [&] {
             const Slot* slot = table_.find(keyObject);
-            if (!slot || (onlyValue && slot->value != onlyValue))
-                return RemovalPlan();
-            return RemovalPlan{static_cast<uint32_t>(slot - table_.begin()), true};
+            return Table::Removal{slot && (!onlyValue || slot->value == onlyValue) ? slot : nullptr};
         },
-        [&](RemovalPlan& plan) noexcept { removed = table_.remove(plan.index); });
+        [&](Table::Removal& removal) noexcept { removed = table_.remove(removal); });
     if (removed.key)
         removed.release();
     return removed.key;
@@ -324,13 +301,13 @@ uint32_t BaseDictionary::removeAllObjects() {
 
 uint32_t BaseDictionary::removeAllObjectsCallingBlock(
     FunctionRef<void(const NN<BaseImmutableObject>&, const NN<BaseObject>&)> block) {
-    const OwningTable removed = updateContainer(
-        lock_, changes_, [&] { return OwningTable(table_.count() ? Table(table_.slotCount()) : Table()); },
-        [&](OwningTable& emptied) noexcept { table_.swap(emptied.table); });
-    for (const Slot& slot : removed.table)
+    const OwningTable<Slot> removed = updateContainer(
+        lock_, changes_, [&] { return OwningTable<Slot>::emptyTableFor(table_); },
+        [&](OwningTable<Slot>& table) noexcept { table_.swap(table); });
+    for (const Slot& slot : removed)
         if (slot.key)
             block(borrowNonNull(slot.key), borrowNonNull(slot.value));
-    return removed.table.count();
+    return removed.count();
 }
 
 PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
@@ -339,7 +316,7 @@ PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
         lock_, changes_,
         [&] {
             if (!table_.count())
-                return RemovalPlan();
+                return Table::Removal();
             // The last entry of a run: no other entry has to move when it goes.
             const uint32_t lastSlot = table_.slotCount() - 1;
             uint32_t index = (static_cast<uint16_t>(changes_) * 3u) & lastSlot;
@@ -347,9 +324,9 @@ PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
                 index = (index + 1) & lastSlot;
             while (!table_[index].key)
                 index = (index - 1) & lastSlot;
-            return RemovalPlan{index, true};
+            return Table::Removal{&table_[index]};
         },
-        [&](RemovalPlan& plan) noexcept { removed = table_.remove(plan.index); });
+        [&](Table::Removal& removal) noexcept { removed = table_.remove(removal); });
     OwnedEntry entry = OwnedEntry::adopt(removed);
     key = std::move(entry.key);
     return std::move(entry.value);

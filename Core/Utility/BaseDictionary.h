@@ -32,7 +32,6 @@ public:
     explicit BaseDictionary(Builder& entries);
     // With the source's entries; CopyMode::Deep copies their values.
     BaseDictionary(CopyMode mode, const BaseDictionary& source);
-    ~BaseDictionary() override;
 
     // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A null
     // value leaves its key out; of equal keys the first counts.
@@ -97,7 +96,6 @@ public:
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
 private:
-    // The dictionary owns one reference to each key and value in its table.
     struct Slot {
         const BaseImmutableObject* key = nullptr;
         const BaseObject* value = nullptr;
@@ -124,10 +122,12 @@ private:
             return {Owned<BaseImmutableObject>::adopt(slot.key), Owned<BaseObject>::adopt(slot.value)};
         }
     };
-    struct OwningTable;
     struct InsertionPlan;
 
-    explicit BaseDictionary(Table table) : table_(std::move(table)) {}
+    struct SlotCount {
+        uint32_t count;
+    };
+    explicit BaseDictionary(SlotCount slotCount) : table_(slotCount.count) {}
     static uint32_t slotCountFor(uint32_t capacity);
     static uint32_t slotCountToAdd(uint32_t slotCount, uint64_t count);
 
@@ -138,7 +138,7 @@ private:
     std::atomic<bool> reportsEqualReplacements_{false};
     mutable LightMutex lock_; // guards everything below
     uint64_t changes_ = 0;
-    Table table_;
+    OwningTable<Slot> table_;
 };
 
 inline auto BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrder order) {
@@ -151,9 +151,6 @@ inline auto BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrd
 class BaseDictionary::Builder {
 public:
     Builder() : table_(slotCountFor(8)) {}
-    ~Builder() { table_.releaseEntries(); }
-    Builder(const Builder&) = delete;
-    Builder& operator=(const Builder&) = delete;
 
     uint32_t count() const { return table_.count(); }
     // As BaseDictionary::setObjectForKey, for an immutable key; answers whether the key was new.
@@ -163,7 +160,7 @@ public:
 
 private:
     friend class BaseDictionary;
-    Table table_;
+    OwningTable<Slot> table_;
 };
 
 // A dictionary whose values are all of class V and its keys of class K, by convention.

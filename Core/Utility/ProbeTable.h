@@ -13,8 +13,8 @@
 // two of slots of which at most half are used, so that every search ends at an empty slot.
 //
 // A Slot is a plain struct with a field `key`, a pointer to an immutable object that is null in an empty slot, and
-// a function `release()`. The references in the slots belong to the container, not to the table: two tables may hold
-// the same entries while one is prepared to take the place of the other.
+// a function `release()` for an entry's references. A ProbeTable does not own these: it may hold the entries of
+// another table while it is prepared to take its place. An OwningTable does.
 template <class Slot>
 class ProbeTable {
 public:
@@ -103,18 +103,18 @@ public:
         return result;
     }
 
-    // Empties a slot and places the entries behind it anew, so that each is still found. Answers the entry.
-    Slot remove(uint32_t index) noexcept {
+    // An entry to remove; without one, nothing is to be done.
+    struct Removal {
+        const Slot* entry = nullptr;
+        bool isNeeded() const { return entry; }
+    };
+    // Removes the entry and answers it. Those behind it are placed anew, so that each is still found.
+    Slot remove(const Removal& removal) noexcept {
+        const auto index = static_cast<uint32_t>(removal.entry - begin());
         const Slot removed = take(index);
         for (uint32_t i = next(index); slots_[i].key; i = next(i))
             place(take(i));
         return removed;
-    }
-
-    void releaseEntries() const {
-        for (const Slot& slot : *this)
-            if (slot.key)
-                slot.release();
     }
 
 private:
@@ -130,4 +130,24 @@ private:
     std::unique_ptr<Slot[]> slots_;
     uint32_t slotCount_ = 0;
     uint32_t count_ = 0;
+};
+
+// A table that releases its entries when it ends: a container's own, and one that is swapped with it.
+template <class Slot>
+class OwningTable : public ProbeTable<Slot> {
+public:
+    using ProbeTable<Slot>::ProbeTable;
+    explicit OwningTable(ProbeTable<Slot> entries) : ProbeTable<Slot>(std::move(entries)) {}
+    OwningTable(OwningTable&&) = default;
+    ~OwningTable() {
+        for (const Slot& slot : *this)
+            if (slot.key)
+                slot.release();
+    }
+
+    // As a plan (ContainerUpdate.h) to empty a container: a table to take its table's place.
+    static OwningTable emptyTableFor(const ProbeTable<Slot>& table) {
+        return table.count() ? OwningTable(table.slotCount()) : OwningTable();
+    }
+    bool isNeeded() const { return this->slotCount(); }
 };

@@ -3,8 +3,9 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/BaseNull.h"
+#include "Core/Utility/BaseSet.h"
 
-#include <array>
+#include <span>
 
 namespace {
 constexpr char selfReference[] = "[self reference detected]"; // as it stands, in every syntax
@@ -19,14 +20,13 @@ struct Punctuation {
     const char* separator;
     const char* keySeparator = "";
 };
-// By syntax; those that have no row are written as descriptions.
-using PunctuationTable = std::array<Punctuation, 8>;
-const Punctuation& punctuationFor(uint16_t formatCode, const PunctuationTable& table) {
+// The row of the code's syntax; one that has none is written as a description.
+const Punctuation& punctuationFor(uint16_t formatCode, std::span<const Punctuation> rows) {
     const size_t syntax = TextFormat::syntaxOf(formatCode);
-    return table[syntax < table.size() ? syntax : 0];
+    return rows[syntax < rows.size() ? syntax : 0];
 }
 
-constexpr PunctuationTable dictionaryPunctuation = {{
+constexpr Punctuation dictionaryPunctuation[] = {
     {"DICTIONARY (", ")", ",", "->"},
     {"{", "}", ",", ":"},
     {"{", "}", ",", "="},
@@ -35,8 +35,8 @@ constexpr PunctuationTable dictionaryPunctuation = {{
     {"Dict(", ")", ",", ","},
     {"", "", "", ""},
     {"struct(", ")", ",", ","},
-}};
-constexpr PunctuationTable arrayPunctuation = {{
+};
+constexpr Punctuation arrayPunctuation[] = {
     {"ARRAY (", ")", ","},
     {"[", "]", ","},
     {"{", "}", ","},
@@ -45,7 +45,18 @@ constexpr PunctuationTable arrayPunctuation = {{
     {"Array(", ")", ","},
     {"", "", " "},
     {"{", "}", ","},
-}};
+};
+constexpr Punctuation setPunctuation[] = {
+    {"SET (", ")", ","},
+    {"[", "]", ","},
+    {"{", "}", ","},
+    {"<set>", "</set>", ""},
+    {"", "", ","},
+    {"Set(", ")", ","},
+    {"", "", ""},
+    {"{", "}", ","},
+    {"", "", ""},
+};
 } // namespace
 
 NN<BaseString> BaseObject::toStringWithFormat(const PN<BaseObject>& object, uint16_t formatCode) {
@@ -115,8 +126,8 @@ NN<BaseString> entryText(const NN<BaseImmutableObject>& key, NN<BaseString> valu
 }
 } // namespace
 
-// Both are written from retained members, without the lock: a member's text is foreign code, which may destroy
-// an object whose destructor writes to this very container.
+// Containers are written from retained members, without their lock: a member's text is foreign code, which may
+// destroy an object whose destructor writes to this very container.
 
 NN<BaseObject> BaseDictionary::textForFormat(uint16_t formatCode) const {
     const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
@@ -140,6 +151,15 @@ NN<BaseObject> BaseArray::textForFormat(uint16_t formatCode) const {
                                            : toStringWithFormat(item, formatCode));
     }
     const Punctuation& row = punctuationFor(formatCode, arrayPunctuation);
+    return formatList(texts, formatCode, row.opening, row.closing, row.separator);
+}
+
+NN<BaseObject> BaseSet::textForFormat(uint16_t formatCode) const {
+    const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
+    std::vector<Owned<BaseString>> texts;
+    for (const auto& object : retainedObjects(order))
+        texts.push_back(toStringWithFormat(object, formatCode));
+    const Punctuation& row = punctuationFor(formatCode, setPunctuation);
     return formatList(texts, formatCode, row.opening, row.closing, row.separator);
 }
 

@@ -61,24 +61,25 @@ public:
         return slot.key ? &slot : nullptr;
     }
 
-    // Where an entry will go: into this table, or into the larger one that takes its place when this one is half
-    // full. Found while the table may still be read by others.
+    // Where an entry will go: into this table or, when there is one, into the new table that takes its place. Found
+    // while others may still read the table.
     struct Place {
         uint32_t index = 0;
-        ProbeTable largerTable;
+        ProbeTable newTable;
     };
+    // A table that is half full gives its place to one of twice the size.
     Place placeFor(const BaseImmutableObject& key) const {
         Place place;
         if (2 * uint64_t{count_} >= slotCount_)
-            place.largerTable = placedAnew(2 * slotCount_);
-        place.index = (place.largerTable.slotCount_ ? place.largerTable : *this).locate(key);
+            place.newTable = placedAnew(2 * slotCount_);
+        place.index = (place.newTable.slotCount_ ? place.newTable : *this).locate(key);
         return place;
     }
     // Puts the entry there and answers the one that it displaced. Neither allocates nor frees: a table that was
     // replaced is left in `place`.
     Slot put(Place& place, const Slot& entry) noexcept {
-        if (place.largerTable.slotCount_)
-            swap(place.largerTable);
+        if (place.newTable.slotCount_)
+            swap(place.newTable);
         return put(place.index, entry);
     }
     Slot put(uint32_t index, const Slot& entry) noexcept {

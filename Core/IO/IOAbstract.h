@@ -4,6 +4,7 @@
 
 #include <concepts>
 #include <cstdint>
+#include <initializer_list>
 
 class BaseBuffer;
 class BaseMutableBuffer;
@@ -40,31 +41,17 @@ public:
     enum class Sign { Unsigned, Signed };
     int64_t readBits(unsigned count, Sign sign);
     void writeBits(unsigned count, int64_t value);
-    // Seven bits a byte, least significant first. Signed numbers carry their sign in the lowest bit: -1 is 03.
+    // Seven bits a byte, least significant first. Signed numbers carry their sign in the lowest bit: -1 is
+    // 03.
     int64_t readVariableInteger(Sign sign);
     void writeVariableInteger(int64_t value, Sign sign);
 
-    // A destination for one value of a structure.
-    class Field {
-    public:
-        template <std::integral T>
-        Field(T* integer) : destination_(integer), type_(formatArgumentType<T>()) {}
-        Field(float* number) : destination_(number), type_(FormatArgumentType::floatNumber) {}
-        Field(double* number) : destination_(number), type_(FormatArgumentType::doubleNumber) {}
-        Field(PN<BaseString>* string) : destination_(string), type_(FormatArgumentType::string) {}
-
-    private:
-        friend class IOAbstract;
-        void* destination_;
-        uint8_t type_;
-    };
-    // Reads or writes a sequence of binary fields: "<U16" is two bytes, most significant first, ">U32 U32" two
-    // words, least significant first. IOAbstract.cpp lists the codes. False when a byte could not be read or written;
-    // earlier fields keep what was stored.
+    // Reads or writes a sequence of binary fields: "<U16" is two bytes, most significant first, ">U32 U32"
+    // two words, least significant first. IOAbstract.cpp lists the codes. False when a byte could not be read
+    // or written; earlier fields keep what was stored.
     template <class... T>
     bool readStructure(LiteralString format, T*... destinations) {
-        const Field fields[sizeof...(T) + 1] = {Field(destinations)..., Field(static_cast<int*>(nullptr))};
-        return readFields(format.text(), fields, sizeof...(T));
+        return readFields(format.text(), {Field(destinations)...});
     }
     template <class... T>
     bool writeStructure(LiteralString format, const T&... values) {
@@ -76,8 +63,34 @@ protected:
     ~IOAbstract() = default;
 
 private:
-    bool readFields(const char* format, const Field* fields, size_t fieldCount);
-    bool writeFields(const char* format, const FormatArguments& values);
+    // The destination of one value of a structure.
+    class Field {
+    public:
+        Field() = default; // stores nothing
+        Field(bool* boolean) : destination_(boolean), kind_(Kind::Boolean) {}
+        template <std::integral T>
+        Field(T* integer) : destination_(integer), kind_(Kind::Integer), size_(sizeof(T)) {}
+        Field(float* number) : destination_(number), kind_(Kind::Float) {}
+        Field(double* number) : destination_(number), kind_(Kind::Double) {}
+        Field(void** pointer) : destination_(pointer), kind_(Kind::Pointer) {}
+        Field(PN<BaseString>* string) : destination_(string), kind_(Kind::String) {}
+
+        void storeInteger(int64_t value) const;
+        void storeNumber(double value) const;
+        void storeText(TextView text) const;
+        void storePointer(int64_t address) const;
+
+    private:
+        enum class Kind : uint8_t { None, Boolean, Integer, Float, Double, Pointer, String };
+        void* destination_ = nullptr;
+        Kind kind_ = Kind::None;
+        uint8_t size_ = 0; // of an integer
+    };
+
+    void beginStructure();
+    void moveInStructure(char code);
+    bool readFields(const char* format, std::initializer_list<Field> fields);
+    bool writeFields(const char* format, const FormatArguments& arguments);
 
     uint8_t bitCount_ = 0;  // bits waiting in the bit buffer
     uint8_t bitBuffer_ = 0; // read but not yet consumed, or written but not yet sent

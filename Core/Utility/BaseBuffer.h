@@ -3,8 +3,10 @@
 #include "Core/IO/IOAbstract.h"
 #include "Core/Utility/BaseImmutableObject.h"
 
-// The byte string of the object model: a value, equal by content and usable as a key, and a stream that is read from
-// its current position. Its bytes never change; its read position belongs to one thread at a time.
+#include <memory>
+
+// The byte string of the object model: a value, equal by content and usable as a key, and a stream that is
+// read from its current position. Its bytes never change; its read position belongs to one thread at a time.
 class BaseBuffer : public BaseImmutableObject, public IOAbstract {
 public:
     static const char className[];
@@ -18,7 +20,8 @@ public:
     bool hasPrefix(const char* text) const { return this->text().starts_with(text); }
     bool hasSuffix(const char* text) const { return this->text().ends_with(text); }
     NN<BaseString> hexDump() const;
-    // Creates or truncates the file; a null buffer writes an empty one. False when a byte could not be written.
+    // Creates or truncates the file; a null buffer writes an empty one. False when a byte could not be
+    // written.
     static bool writeToFile(const PN<BaseBuffer>& buffer, const NN<BaseString>& path);
 
     // IOAbstract
@@ -88,7 +91,8 @@ public:
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
 private:
-    void setCapacity(uint64_t capacity);
+    // Moves the bytes to a new block and answers the old one.
+    std::unique_ptr<const uint8_t[]> setCapacity(uint64_t capacity);
 
     uint64_t capacity_;
 };
@@ -108,10 +112,12 @@ public:
     const T* data() const { return reinterpret_cast<const T*>(bytes_); }
 };
 
-// Text for bytes in the standard base64 alphabet, without line breaks, and back. Reading skips every character
-// outside the alphabet; padding is neither needed nor checked.
+// Text for bytes in the standard base64 alphabet, without line breaks, and back. Reading skips every
+// character outside the alphabet; padding is neither needed nor checked.
 NN<BaseString> base64Encode(const void* bytes, uint64_t count);
 NN<BaseString> base64EncodeBuffer(const PN<BaseBuffer>& buffer);
 NN<BaseBuffer> base64Decode(const PN<BaseString>& text);
 
-inline bool isBuffer(const PN<BaseObject>& object) { return BaseObject::hasClass(object, BaseBuffer::className); }
+inline bool isBuffer(const PN<BaseObject>& object) {
+    return BaseObject::hasClass(object, BaseBuffer::className);
+}

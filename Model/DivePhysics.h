@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Core/Utility/SmartEnumBase.h"
+
+// Depths and pressures under water, and the standard atmosphere. Depths and altitudes in m, pressures in Pa, partial
+// pressures in atm, temperatures in K.
+
+enum class WaterType : uint8_t { Salt1030, Salt, Fresh };
+constexpr SmartEnumBase namesOf(WaterType) { return "Salt_1030, Salt, Fresh,U8"; }
+
+constexpr double standardAtmosphere = 101325;          // Pa
+constexpr double atmospheresPerPascal = 1 / 101325.0;
+constexpr double gravity = 9.81;                       // m/s²
+constexpr double airNitrogenFraction = 0.79;
+
+constexpr double atmosphereToPascal(double atmospheres) { return atmospheres * standardAtmosphere; }
+constexpr double pascalToAtmosphere(double pascals) { return pascals * atmospheresPerPascal; }
+
+double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure);
+double absolutePressureAtmAtDepth(double depth, WaterType water, double surfacePressure);
+double hydrostaticPressureAtDepth(double depth, WaterType water);
+// 0 for a pressure below that of the surface.
+double depthFromAbsolutePressure(double pressure, WaterType water, double surfacePressure);
+double depthFromAbsolutePressureAtm(double atmospheres, WaterType water, double surfacePressure);
+
+// 1 above the range, -1 below it, else 0, also for NaN.
+int rangeStatus(double value, double low, double high);
+
+// A depth as a decompression stop, at least `minimum`. A depth within 0.15 m of a step counts as lying on it.
+enum class StopRounding { StepAbove, StepAtOrAbove, StepAtOrBelow };
+double roundStopDepth(double depth, StopRounding rounding, double step, double minimum);
+
+// The altitude in the standard atmosphere where the pressure is that of the given place and weather.
+double pressureAltitude(double altitude, double pressureAtSeaLevel);
+double isaPressureAtAltitude(double altitude);
+double isaTemperatureFromDeviation(double deviation, double altitude);
+double isaDeviationFromTemperature(double temperature, double altitude);

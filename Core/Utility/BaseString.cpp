@@ -72,7 +72,6 @@ NN<BaseString> FormatBuffer::makeString() const {
     return BaseString::stringWithText(view());
 }
 
-// Literals. A thread finds those that it uses often in a small cache of its own, without any lock.
 
 class LiteralStringInternalizer {
 public:
@@ -97,20 +96,19 @@ private:
 };
 
 const NN<BaseString>& BaseString::stringWithLiteral(LiteralString literal) {
-    struct CacheEntry {
-        const char* literal = nullptr;
-        const NN<BaseString>* string = nullptr;
-    };
-    static constinit thread_local std::array<CacheEntry, 256> cache;
+    // Literals used often are found here without any lock. A literal's string points at the literal itself.
+    static constinit std::array<std::atomic<const NN<BaseString>*>, 1024> cache{};
 
     const char* text = literal.text();
-    // Multiplying by the golden ratio spreads neighbouring addresses over the top eight bits.
-    CacheEntry& entry = cache[(reinterpret_cast<uint64_t>(text) * 0x9E3779B97F4A7C15) >> 56];
-    if (entry.literal != text) {
+    // Multiplying by the golden ratio spreads neighbouring addresses over the top ten bits.
+    auto& entry = cache[(reinterpret_cast<uint64_t>(text) * 0x9E3779B97F4A7C15) >> 54];
+    const NN<BaseString>* string = entry.load(std::memory_order_acquire);
+    if (!string || (*string)->bytes() != text) {
         static auto& internalizer = *new LiteralStringInternalizer; // outlives every thread
-        entry = {text, &internalizer.stringFor(text)};
+        string = &internalizer.stringFor(text);
+        entry.store(string, std::memory_order_release);
     }
-    return *entry.string;
+    return *string;
 }
 
 const NN<BaseString>& operator""_S(const char* literal, size_t) {

@@ -104,7 +104,7 @@ FileStatus Files::status(const char* path) {
     status.modificationTime = entry.stx_mtime.tv_sec;
     // Not every file system records when a file was made.
     status.creationTime = entry.stx_mask & STATX_BTIME ? entry.stx_btime.tv_sec : entry.stx_ctime.tv_sec;
-    status.isOwn = entry.stx_uid == geteuid();
+    status.owner = entry.stx_uid;
     return status;
 }
 
@@ -140,6 +140,10 @@ void useFiles(Files* door) {
 
 std::string lastErrorText() {
     return std::generic_category().message(errno);
+}
+
+uint32_t currentUser() {
+    return geteuid();
 }
 
 std::string temporaryFolder() {

@@ -15,7 +15,7 @@ struct FileStatus {
     int64_t accessTime = 0;
     int64_t modificationTime = 0;
     int64_t creationTime = 0;
-    bool isOwn = false;  // it belongs to the user whom the process runs for
+    uint32_t owner = 0;  // a user, see currentUser
     bool isLink = false; // the path is a symbolic link; all else tells about what it leads to
 
     bool isDirectory() const;
@@ -63,6 +63,7 @@ Files& files();
 void useFiles(Files* door); // null for the system's own; while no other thread uses files
 
 std::string lastErrorText();
+uint32_t currentUser(); // whose files this process makes
 // The folder for temporary files, which other users may share; ends with '/'.
 std::string temporaryFolder();
 // Whether a file name matches a pattern in which '*' stands for any text and '?' for any character, in any

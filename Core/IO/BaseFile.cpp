@@ -179,6 +179,21 @@ std::span<const uint8_t> BaseFile::readChunk(uint64_t count) {
     return {readBuffer_->bytes(), std::fread(readBuffer_->mutableBytes(), 1, count, stream_)};
 }
 
+bool BaseFile::forEachChunk(FunctionRef<bool(std::span<const uint8_t> chunk)> use) {
+    if (!stream_)
+        return false;
+    std::span<const uint8_t> chunk;
+    while (!(chunk = readChunk(chunkSize)).empty() && use(chunk)) {
+    }
+    const bool failed = std::ferror(stream_);
+    if (failed)
+        DebugManager::log(LogLevel::Warning, "File error");
+    else if (chunk.empty())
+        DebugManager::log(LogLevel::Debug, "End of file");
+    close();
+    return !failed && chunk.empty();
+}
+
 PN<BaseMutableBuffer> BaseFile::readContentsAtPath(const PN<BaseString>& path) {
     const PN<BaseFile> file = openAtPath(path, OpenRead);
     return file ? file->readContents() : nullptr;
@@ -218,19 +233,9 @@ bool BaseFile::writeContentsOfFile(BaseFile& source, int64_t offset) {
         DebugManager::log(LogLevel::Error, "Can't open file");
         return false;
     }
-    bool succeeded = source.setOffset(offset);
-    while (succeeded) {
-        const std::span<const uint8_t> chunk = source.readChunk(chunkSize);
-        if (chunk.empty())
-            break;
-        succeeded = write(chunk.data(), chunk.size());
-    }
-    if (std::ferror(source.stream_)) {
-        DebugManager::log(LogLevel::Warning, "File error");
-        succeeded = false;
-    }
-    source.close();
-    return succeeded;
+    return source.setOffset(offset) && source.forEachChunk([this](std::span<const uint8_t> chunk) {
+        return write(chunk.data(), chunk.size());
+    });
 }
 
 bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,

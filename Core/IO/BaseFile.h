@@ -58,6 +58,9 @@ public:
     // Up to `count` bytes as they are, valid until the next call; none at the end, without a stream or after
     // an error.
     std::span<const uint8_t> readChunk(uint64_t count);
+    // Hands on the rest of the stream piece by piece, then closes it. False when it can't be read to its end,
+    // or once the function answers false.
+    bool forEachChunk(FunctionRef<bool(std::span<const uint8_t> chunk)> use);
     // Writes at the stream's position without shortening the file, dates the file and closes it.
     bool writeContents(const PN<BaseBuffer>& buffer, const PN<BaseDate>& date = nullptr);
     // Appends the source's bytes from the offset on, then closes the source.

@@ -35,4 +35,12 @@ public:
     // The attributes (BaseFile::attributes) of the files in a tree that aren't hidden, by their paths below
     // the root.
     static NN<BaseDictionary> listRelativeTreeFiles(const NN<BaseString>& root);
+
+    // Resources: the engine's read-only data. A file that was built into the library comes first, then one
+    // below the path of sp_path_key_resources; the case of its name doesn't matter. Null when there is none.
+    static PN<BaseBuffer> bufferFromResource(const PN<BaseString>& name);
+    static PN<BaseString> stringFromResource(const PN<BaseString>& name);
+    // For readers that need a file: data from the library is copied into the temporary folder once.
+    static PN<BaseString> filePathFromResource(const PN<BaseString>& name);
+    static PN<BaseBuffer> moduleResourceBuffer(const PN<BaseString>& name); // only from the library
 };

@@ -1,0 +1,77 @@
+#include "Core/Cryptography/BaseMD5.h"
+#include "Core/IO/BaseFile.h"
+#include "Core/IO/ResourceBuffer.h"
+#include "Core/IO/StoragePaths.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/LockedPointer.h"
+
+namespace {
+constinit LazyStaticPointer<BaseDictionary> knownFiles([] { return makeObject<BaseDictionary>(); });
+
+PN<BaseString> findFile(const NN<BaseString>& name) {
+    const NN<BaseString> path = StoragePaths::resourcesDirectory()->stringByAppendingPathComponent(name);
+    if (BaseFile::existsAtPath(path))
+        return path;
+    const NN<BaseString> folder = path->stringByDeletingLastPathComponent();
+    for (const NN<BaseString>& other :
+         BaseStringArray::items(BaseFile::listFilesWithExtensions(folder, nullptr)))
+        if (other->compareCaseInsensitive(path->lastPathComponent()) == 0)
+            return folder->stringByAppendingPathComponent(other);
+    return nullptr;
+}
+
+// The path of a file with these bytes in the temporary folder. Its name tells the bytes, so that the next run
+// finds it.
+PN<BaseString> temporaryCopy(const NN<BaseString>& name, const NN<BaseBuffer>& bytes) {
+    const NN<BaseString> folder = StoragePaths::temporaryDirectory(),
+                         base = name->stringByDeletingPathExtension(),
+                         digest = BaseMD5::hexDigestOfBuffer(bytes), extension = name->pathExtension();
+    NN<BaseString> path = BaseString::stringWithFormat("%S%P_%S.%S", folder, base, digest, extension);
+    Platform::FileStatus status = Platform::files().status(path->bytes());
+    // Other users may share the folder. What they have put there is not to be trusted and can't be replaced.
+    if (status.isLink || (status.mode && status.owner != Platform::currentUser())) {
+        path = BaseString::stringWithFormat("%S%P_%S_%u.%S", folder, base, digest, Platform::currentUser(),
+                                            extension);
+        status = Platform::files().status(path->bytes());
+    }
+    if (status.isRegularFile() && !status.isLink && status.owner == Platform::currentUser() &&
+        status.size == bytes->length())
+        return path;
+    const PN<BaseFile> copy = BaseFile::createTemporaryFile();
+    return copy && copy->writeContents(bytes) && BaseFile::movePath(copy->path(), path) ? PN<BaseString>(path)
+                                                                                        : nullptr;
+}
+} // namespace
+
+PN<BaseBuffer> StoragePaths::moduleResourceBuffer(const PN<BaseString>& name) {
+    PN<BaseBuffer> resource = name ? ResourceBuffer::find(name.nonNull()) : nullptr;
+    if (resource)
+        DebugManager::log(LogLevel::Debug, "Loaded DLL resource '%S' of length %u", name, resource->length());
+    return resource;
+}
+
+PN<BaseBuffer> StoragePaths::bufferFromResource(const PN<BaseString>& name) {
+    if (PN<BaseBuffer> resource = moduleResourceBuffer(name))
+        return resource;
+    return BaseFile::readContentsAtPath(filePathFromResource(name));
+}
+
+PN<BaseString> StoragePaths::stringFromResource(const PN<BaseString>& name) {
+    const PN<BaseBuffer> resource = bufferFromResource(name);
+    return resource ? PN<BaseString>(BaseString::stringWithBuffer(resource)) : nullptr;
+}
+
+PN<BaseString> StoragePaths::filePathFromResource(const PN<BaseString>& name) {
+    if (!name || !name->length()) {
+        DebugManager::log(LogLevel::Warning, "Empty resource name.");
+        return nullptr;
+    }
+    const PN<BaseBuffer> resource = moduleResourceBuffer(name);
+    if (!resource)
+        return uncheckedCast<BaseString>(knownFiles.get()->objectForKeyOrInsert(
+            name, [&] { return PN<BaseObject>(findFile(name.nonNull())); }));
+    PN<BaseString> path = temporaryCopy(name.nonNull(), resource.nonNull());
+    if (path)
+        DebugManager::log(LogLevel::Debug, "Resource '%S' returned as temporary file '%S'", name, path);
+    return path;
+}

@@ -1,28 +1,19 @@
 #include "Core/Utility/BaseException.h"
 
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/DynamicArray.h"
 #include "Core/Utility/TextFormat.h"
 #include "Platform/StackTrace.h"
 
 #include <array>
 
 namespace {
-// Where an exception was made, as the return addresses of its thread. Written into text it is null.
-class CapturedStack final : public BaseObject {
-public:
-    CapturedStack() : count_(Platform::captureStack(addresses_)) {}
+using CallStack = DynamicArray<void*>; // return addresses, innermost first
 
-    std::span<void* const> addresses() const { return {addresses_.data(), count_}; }
-
-    // BaseObject
-    NN<BaseObject> representation() const override { return BaseNull::sharedInstance(); }
-    Owned<BaseObject> copy(CopyMode) const override { return Owned<BaseObject>(this); }
-
-private:
-    std::array<void*, Platform::maximumStackDepth> addresses_;
-    const size_t count_;
-};
+Owned<CallStack> currentCallStack() {
+    std::array<void*, Platform::maximumStackDepth> addresses;
+    return makeObject<CallStack>(std::span(addresses).first(Platform::captureStack(addresses)));
+}
 } // namespace
 
 BaseException::BaseException(const PN<BaseObject>& payload, LiteralString className,
@@ -33,7 +24,7 @@ BaseException::BaseException(const PN<BaseObject>& payload, LiteralString classN
           {"column", location.column()},
           {"function", location.function_name()},
           {"class", BaseString::stringWithLiteral(className)},
-          {"stack", makeObject<CapturedStack>()},
+          {"stack", currentCallStack()},
           {"payload", payload},
       })) {}
 
@@ -63,8 +54,8 @@ NN<BaseString> BaseException::getStackTrace() const {
     FormatBuffer text;
     text.appendString("Exception stack trace:\n");
     const PN<BaseObject> entry = BaseDictionary::objectForKey(information_, "stack");
-    const auto* stack = dynamic_cast<const CapturedStack*>(entry.get());
-    for (const void* address : stack ? stack->addresses() : std::span<void* const>()) {
+    const auto* stack = dynamic_cast<const CallStack*>(entry.get());
+    for (const void* address : stack ? stack->items() : std::span<void* const>()) {
         const Platform::SourcePlace place = Platform::resolveReturnAddress(address);
         text.appendByte('\t');
         if (!place.file.empty())

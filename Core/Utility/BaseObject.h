@@ -105,10 +105,12 @@ public:
     }
     void release() const;
     void autorelease() const; // needs a pool on the calling thread
-    // Takes a reference unless the object is being destroyed.
+    // Takes a reference unless the object is being destroyed. For callers without one of their own this holds only
+    // once the object has side data, such as its weak reference: else its last owner lets go without looking.
     bool tryRetain() const;
     // Whether anybody besides one owner holds the object.
     bool hasOtherOwners() const { return owners_.load(std::memory_order_acquire) > 0; }
+    bool isDying() const { return owners_.load(std::memory_order_relaxed) < 0; }
     // The object is never destroyed, and threads no longer fight over its count. Before it is shared.
     void makeImmortal() const { owners_.store(immortalOwners, std::memory_order_relaxed); }
 
@@ -219,7 +221,9 @@ inline void ObjectReference::release(const BaseObject* object) {
 inline void ObjectReference::autorelease(const BaseObject* object) {
     if (!object)
         return;
-    if (BaseAutoreleasePool* pool = BaseAutoreleasePool::current())
+    BaseAutoreleasePool* const pool = BaseAutoreleasePool::current();
+    // What a destructor has referred to itself with is dropped at once: the pool drains when the object is gone.
+    if (pool && !object->isDying())
         pool->add(object);
     else
         object->release();

@@ -1,0 +1,42 @@
+#pragma once
+
+#include "Core/Utility/DebugManager.h"
+
+#include <mutex>
+
+// What the tests of several classes need.
+
+// An object that counts its destruction: `makeObject<LifetimeProbe>(deaths)`.
+class LifetimeProbe : public BaseObject {
+public:
+    explicit LifetimeProbe(std::atomic<int>& deaths) : deaths_(deaths) {}
+    ~LifetimeProbe() override { ++deaths_; }
+
+private:
+    std::atomic<int>& deaths_;
+};
+
+// Collects what any thread logs while it lives, a line such as "Warning: text" for each message.
+class LogCapture {
+public:
+    explicit LogCapture(LogLevel highestLevel = LogLevel::Warning) {
+        output_->setLevel(highestLevel);
+        output_->start();
+    }
+    std::string text() const {
+        const std::lock_guard guard(output_->mutex);
+        return output_->text;
+    }
+
+private:
+    struct Output final : DebugManager {
+        void write(LogLevel, const NN<BaseString>& line) override {
+            const std::lock_guard guard(mutex);
+            text += line->text();
+        }
+        std::mutex mutex;
+        std::string text;
+    };
+
+    const Owned<Output> output_ = makeObject<Output>();
+};

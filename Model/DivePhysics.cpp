@@ -1,0 +1,92 @@
+#include "Model/DivePhysics.h"
+
+#include "Core/Utility/InterpolatedMatrix.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace {
+// In kg/l.
+double density(WaterType water) {
+    switch (water) {
+    case WaterType::Salt1030:
+        return 1.03;
+    case WaterType::Salt:
+        return 1.02;
+    case WaterType::Fresh:
+        return 0.99997;
+    }
+    return 1.02;
+}
+
+// The standard atmosphere: pressure (hPa), altitude (m), temperature (°C).
+constexpr double atmosphereRows[][3] = {
+    {10, 31055, -45.4},    {20, 26481, -50.0},  {30, 23849, -52.7},  {40, 22000, -54.5},   {50, 20576, -55.9},
+    {70, 18442, -56.5},    {100, 16180, -56.5}, {150, 13608, -56.5}, {200, 11784, -56.5},  {226.32, 11000, -56.5},
+    {250, 10363, -52.3},   {300, 9164, -44.5},  {400, 7185, -31.7},  {500, 5574, -21.2},   {600, 4206, -12.3},
+    {700, 3012, -4.6},     {800, 1949, 2.3},    {850, 1457, 5.5},    {900, 988, 8.6},      {950, 540, 11.5},
+    {1000, 111, 14.3},     {1013.25, 0, 15.0},  {1050, -302, 17.0},
+};
+
+constexpr double seaLevelTemperature = 288.15; // K, in the standard atmosphere
+constexpr double lapseRate = 0.0065;           // K/m
+} // namespace
+
+double hydrostaticPressureAtDepth(double depth, WaterType water) { return depth * density(water) * gravity * 1000; }
+
+double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure) {
+    return hydrostaticPressureAtDepth(depth, water) + surfacePressure;
+}
+
+double absolutePressureAtmAtDepth(double depth, WaterType water, double surfacePressure) {
+    return pascalToAtmosphere(absolutePressureAtDepth(depth, water, surfacePressure));
+}
+
+double depthFromAbsolutePressure(double pressure, WaterType water, double surfacePressure) {
+    const double depth = (pressure - surfacePressure) / density(water) / gravity / 1000;
+    return depth < 0 ? 0 : depth;
+}
+
+double depthFromAbsolutePressureAtm(double atmospheres, WaterType water, double surfacePressure) {
+    return depthFromAbsolutePressure(atmosphereToPascal(atmospheres), water, surfacePressure);
+}
+
+int rangeStatus(double value, double low, double high) { return (value > high) - (value < low); }
+
+double roundStopDepth(double depth, StopRounding rounding, double step, double minimum) {
+    constexpr double slack = 0.15; // m, on both sides of a step
+    double stop = std::trunc(depth / step) * step;
+    bool isOnStep = std::abs(depth - stop) < slack;
+    if (!isOnStep && step - std::abs(depth - stop) < slack) {
+        stop += step;
+        isOnStep = true;
+    }
+    if (rounding == StopRounding::StepAbove && isOnStep)
+        stop -= step;
+    else if (rounding == StopRounding::StepAtOrBelow && !isOnStep)
+        stop += step;
+    return std::max(minimum, stop);
+}
+
+double pressureAltitude(double altitude, double pressureAtSeaLevel) {
+    constexpr double exponent = 0.19029495718363465; // 1/5.255
+    const double ratio = std::pow(standardAtmosphere / pressureAtSeaLevel, exponent);
+    return (ratio * seaLevelTemperature - seaLevelTemperature) / lapseRate + altitude;
+}
+
+double isaPressureAtAltitude(double altitude) {
+    static const InterpolatedMatrix& atmosphere = *[] {
+        auto table = makeObject<InterpolatedMatrix>();
+        table->setTable(&atmosphereRows[0][0], std::size(atmosphereRows), 3);
+        return table.detach();
+    }();
+    return 100 * atmosphere.inverseValueAt(altitude);
+}
+
+double isaTemperatureFromDeviation(double deviation, double altitude) {
+    return deviation + seaLevelTemperature - lapseRate * altitude;
+}
+
+double isaDeviationFromTemperature(double temperature, double altitude) {
+    return temperature - seaLevelTemperature + lapseRate * altitude;
+}

@@ -38,8 +38,8 @@ void hcStart(const char* storageRoot) {
     runGuarded("hcStart", [&] {
         BaseThread::recordMainThread();
         BaseEventLoop::setHostAutoreleasePool(hostPool);
-        static const auto& logOutput = *new Owned<DebugManager>(DebugManager::createFromEnvironment());
-        static_cast<void>(logOutput); // lives, and logs, until the process ends
+        if (const PN<DebugManager> output = DebugManager::createFromEnvironment())
+            output->makeImmortal(); // threads log until the process has ended
         setApplicationKind(17);
         setUpStorage(BaseString::stringWithBytes(storageRoot));
         HeadlessInterfaceAPIManager::getAPIManager();

@@ -27,9 +27,6 @@ constexpr double atmosphereRows[][3] = {
     {700, 3012, -4.6},     {800, 1949, 2.3},    {850, 1457, 5.5},    {900, 988, 8.6},      {950, 540, 11.5},
     {1000, 111, 14.3},     {1013.25, 0, 15.0},  {1050, -302, 17.0},
 };
-
-constexpr double seaLevelTemperature = 288.15; // K, in the standard atmosphere
-constexpr double lapseRate = 0.0065;           // K/m
 } // namespace
 
 double hydrostaticPressureAtDepth(double depth, WaterType water) { return depth * density(water) * gravity * 1000; }
@@ -71,7 +68,7 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
 double pressureAltitude(double altitude, double pressureAtSeaLevel) {
     constexpr double exponent = 0.19029495718363465; // 1/5.255
     const double ratio = std::pow(standardAtmosphere / pressureAtSeaLevel, exponent);
-    return (ratio * seaLevelTemperature - seaLevelTemperature) / lapseRate + altitude;
+    return (ratio * standardSeaLevelTemperature - standardSeaLevelTemperature) / standardLapseRate + altitude;
 }
 
 double isaPressureAtAltitude(double altitude) {
@@ -81,12 +78,4 @@ double isaPressureAtAltitude(double altitude) {
         return table.detach();
     }();
     return 100 * atmosphere.inverseValueAt(altitude);
-}
-
-double isaTemperatureFromDeviation(double deviation, double altitude) {
-    return deviation + seaLevelTemperature - lapseRate * altitude;
-}
-
-double isaDeviationFromTemperature(double temperature, double altitude) {
-    return temperature - seaLevelTemperature + lapseRate * altitude;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Utility/SmartEnumBase.h"
+#include "Core/Utility/StandardAtmosphere.h"
 
 // Depths and pressures under water, and the standard atmosphere. Depths and altitudes in m, pressures in Pa, partial
 // pressures in atm, temperatures in K.
@@ -33,5 +34,3 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
 // The altitude in the standard atmosphere where the pressure is that of the given place and weather.
 double pressureAltitude(double altitude, double pressureAtSeaLevel);
 double isaPressureAtAltitude(double altitude);
-double isaTemperatureFromDeviation(double deviation, double altitude);
-double isaDeviationFromTemperature(double temperature, double altitude);

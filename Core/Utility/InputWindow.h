@@ -6,9 +6,9 @@
 #include <string_view>
 #include <vector>
 
-// The unread bytes of an input that a parser has in memory: the rest of a text, or the part of a stream that was last
-// read. Reading more moves the bytes, so pointers into the window end with the next call that may read. The text or
-// stream outlives the window.
+// The unread bytes of an input that a parser has in memory: the rest of a text, or the part of a stream that
+// was last read. Reading more moves the bytes, so pointers into the window end with the next call that may
+// read. The text or stream outlives the window.
 class InputWindow {
 public:
     explicit InputWindow(std::string_view text)
@@ -52,8 +52,8 @@ public:
     // Moves behind the next place that holds the text, or to the end of the input.
     void skipThrough(std::string_view text);
 
-    // The length of the run, from `start` bytes behind the position on, of bytes that pass the test. The window then
-    // holds the run and the byte behind it.
+    // The length of the run, from `start` bytes behind the position on, of bytes that pass the test. The
+    // window then holds the run and the byte behind it.
     template <class Test>
     size_t endOfRun(Test test, size_t start = 0) {
         for (size_t i = start;; ++i)

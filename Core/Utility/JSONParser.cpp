@@ -1,5 +1,6 @@
 #include "Core/Utility/JSONParser.h"
 
+#include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseDictionary.h"
@@ -16,12 +17,24 @@ namespace {
 constexpr uint32_t maxOpenContainers = 256; // bounds the stack that a hostile text can use
 constexpr uint32_t replacementCharacter = 0xFFFD;
 
-bool isWhitespace(char c) { return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f'; }
-bool isDigit(char c) { return c >= '0' && c <= '9'; }
-bool isLetter(char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z'); }
-bool isWordCharacter(char c) { return isLetter(c) || isDigit(c) || c == '_'; }
-bool isHighSurrogate(uint32_t codeUnit) { return (codeUnit & 0xFFFFFC00) == 0xD800; }
-bool isLowSurrogate(uint32_t codeUnit) { return (codeUnit & 0xFFFFFC00) == 0xDC00; }
+bool isWhitespace(char c) {
+    return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f';
+}
+bool isDigit(char c) {
+    return c >= '0' && c <= '9';
+}
+bool isLetter(char c) {
+    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
+}
+bool isWordCharacter(char c) {
+    return isLetter(c) || isDigit(c) || c == '_';
+}
+bool isHighSurrogate(uint32_t codeUnit) {
+    return (codeUnit & 0xFFFFFC00) == 0xD800;
+}
+bool isLowSurrogate(uint32_t codeUnit) {
+    return (codeUnit & 0xFFFFFC00) == 0xDC00;
+}
 } // namespace
 
 PN<BaseObject> JSONParser::parseString(const PN<BaseString>& text, Syntax syntax) {
@@ -34,6 +47,11 @@ PN<BaseObject> JSONParser::parseBuffer(const PN<BaseBuffer>& buffer, Syntax synt
     if (!buffer)
         return nullptr;
     return Parser(buffer->text(), syntax).parse();
+}
+
+PN<BaseObject> JSONParser::parseFile(const PN<BaseString>& path, Syntax syntax, uint64_t refillSize) {
+    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    return file ? parseStream(*file, syntax, refillSize) : nullptr;
 }
 
 PN<BaseObject> JSONParser::parseStream(IOAbstract& stream, Syntax syntax, uint64_t refillSize) {
@@ -142,8 +160,9 @@ Owned<BaseArray> makeArray(JSONValueKind kind, std::span<Owned<BaseObject>> item
 }
 
 Owned<BaseDictionary> makeDictionary(JSONValueKind kind, BaseDictionary::Builder& entries) {
-    return withClassOfKind(
-        kind, [&]<class T>(T*) -> Owned<BaseDictionary> { return makeObject<BaseTypedDictionary<T>>(entries); });
+    return withClassOfKind(kind, [&]<class T>(T*) -> Owned<BaseDictionary> {
+        return makeObject<BaseTypedDictionary<T>>(entries);
+    });
 }
 
 JSONValueKind kindOf(const NN<BaseObject>& object) {
@@ -173,7 +192,8 @@ JSONValueKind JSONParser::Parser::parseContainer(Owned<BaseObject>& value) {
     input_.skip(1);
     skipWhitespace();
     if (depth_ == maxOpenContainers) {
-        DebugManager::log(LogLevel::Error, "nesting deeper than %u at offset %d", maxOpenContainers, offset());
+        DebugManager::log(LogLevel::Error, "nesting deeper than %u at offset %d", maxOpenContainers,
+                          offset());
         return JSONValueKind::kNone;
     }
     ++depth_;
@@ -198,7 +218,8 @@ JSONParser::Parser::Next JSONParser::Parser::findNextMember(char closing) {
 JSONValueKind JSONParser::Parser::parseArray(Owned<BaseObject>& value) {
     const size_t firstItem = items_.size();
     auto kind = JSONValueKind::kNone;
-    for (Next next = input_.take(']') ? Next::End : Next::Member; next != Next::End; next = findNextMember(']')) {
+    for (Next next = input_.take(']') ? Next::End : Next::Member; next != Next::End;
+         next = findNextMember(']')) {
         Owned<BaseObject> item;
         const JSONValueKind itemKind = next == Next::Member ? parseValue(item) : JSONValueKind::kNone;
         if (itemKind == JSONValueKind::kNone) {
@@ -220,7 +241,8 @@ JSONValueKind JSONParser::Parser::parseDictionary(Owned<BaseObject>& value) {
     auto kind = JSONValueKind::kNone; // of all values so far; kOther when they differ
     bool isTyped = false;
     bool hasReplacedValues = false;
-    for (Next next = input_.take('}') ? Next::End : Next::Member; next != Next::End; next = findNextMember('}')) {
+    for (Next next = input_.take('}') ? Next::End : Next::Member; next != Next::End;
+         next = findNextMember('}')) {
         if (next == Next::Fault) {
             DebugManager::log(LogLevel::Error, "unexpected end of dictionary at offset %d", offset());
             return JSONValueKind::kNone;
@@ -238,8 +260,9 @@ JSONValueKind JSONParser::Parser::parseDictionary(Owned<BaseObject>& value) {
 
         hasReplacedValues |= !entries.setObjectForKey(std::move(entry), std::move(key));
         kind = commonKind(kind, entryKind);
-        const bool becomesTyped = isTyped ? kind != JSONValueKind::kOther
-                                          : kind != JSONValueKind::kOther && entries.count() == countToBecomeTyped;
+        const bool becomesTyped =
+            isTyped ? kind != JSONValueKind::kOther
+                    : kind != JSONValueKind::kOther && entries.count() == countToBecomeTyped;
         if (becomesTyped != isTyped)
             entries.copyToNewTable();
         isTyped = becomesTyped;
@@ -280,7 +303,8 @@ Owned<BaseString> JSONParser::Parser::parseKey() {
     }
     if (text.empty())
         return BaseString::emptyString();
-    const size_t choice = text.size() + 3 * static_cast<uint8_t>(text.front()) + 7 * static_cast<uint8_t>(text.back());
+    const size_t choice =
+        text.size() + 3 * static_cast<uint8_t>(text.front()) + 7 * static_cast<uint8_t>(text.back());
     Owned<BaseString>& recent = recentKeys_[choice % recentKeys_.size()];
     if (!recent || recent->text() != text)
         recent = BaseString::stringWithText(text);
@@ -302,7 +326,8 @@ bool JSONParser::Parser::readQuoted(std::string_view& text, FormatBuffer& unesca
         if (position == input_.end()) {
             unescaped.appendString(plain);
             if (!input_.readMore()) {
-                DebugManager::log(LogLevel::Error, "unexpected end of constant string at offset %d", offset());
+                DebugManager::log(LogLevel::Error, "unexpected end of constant string at offset %d",
+                                  offset());
                 return false;
             }
         } else if (*position == quote) {
@@ -402,7 +427,8 @@ bool JSONParser::Parser::readHexadecimal(size_t digitCount, uint32_t& value) {
 }
 
 JSONValueKind JSONParser::Parser::parseString(Owned<BaseObject>& value) {
-    constexpr std::string_view bufferMark = "\x1B" "B64(";
+    constexpr std::string_view bufferMark = "\x1B"
+                                            "B64(";
     std::string_view text;
     FormatBuffer unescaped;
     if (!readQuoted(text, unescaped))
@@ -427,7 +453,9 @@ JSONValueKind JSONParser::Parser::parseString(Owned<BaseObject>& value) {
 // Numbers
 
 namespace {
-bool isNumberCharacter(char c) { return isDigit(c) || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E'; }
+bool isNumberCharacter(char c) {
+    return isDigit(c) || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E';
+}
 
 // Reads a number that may be too large or too small for a double, which std::from_chars refuses.
 const char* readDouble(const char* start, const char* end, double& number) {
@@ -450,7 +478,8 @@ JSONValueKind JSONParser::Parser::parseNumber(Owned<BaseObject>& value) {
 
     int64_t integer;
     const auto [behind, error] = std::from_chars(start, end, integer);
-    const bool isInteger = error == std::errc() && (behind == end || !std::strchr(".eE_", *behind) || !*behind);
+    const bool isInteger =
+        error == std::errc() && (behind == end || !std::strchr(".eE_", *behind) || !*behind);
     if (isInteger) {
         input_.moveTo(behind);
         value = BaseNumber::numberWithValue(BaseNumber::valueWithInteger(integer));
@@ -483,7 +512,8 @@ JSONValueKind JSONParser::Parser::parseNonFiniteNumber(Owned<BaseObject>& value)
 JSONValueKind JSONParser::Parser::parseUnit(double number, Owned<BaseObject>& value) {
     const auto isInName = [](char c) { return c && !std::strchr(",]}/", c) && !isWhitespace(c); };
     size_t length = input_.endOfRun(isInName);
-    while (input_.has(length + 2) && input_.position()[length] == '/' && isLetter(input_.position()[length + 1]))
+    while (input_.has(length + 2) && input_.position()[length] == '/' &&
+           isLetter(input_.position()[length + 1]))
         length = input_.endOfRun(isInName, length + 1);
     const PhysicalUnit* unit;
     const uint8_t dimension = unitForName(input_.text().substr(0, length), unit);

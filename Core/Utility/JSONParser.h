@@ -20,12 +20,12 @@ constexpr SmartEnumBase namesOf(JSONValueKind) {
     return "kNone, kNumber, kNull, kString, kBuffer, kArray, kDictionary, kOther,U8";
 }
 
-// JSON text as objects. What is no JSON value, or has more than white space behind it, gives null and lines in the log
-// that tell where it fails; nothing is thrown. A container whose members are all of one kind comes back as the typed
-// container of that kind, so that one look at its class replaces a look at every member.
+// JSON text as objects. What is no JSON value, or has more than white space behind it, gives null and lines
+// in the log that tell where it fails; nothing is thrown. A container whose members are all of one kind comes
+// back as the typed container of that kind, so that one look at its class replaces a look at every member.
 //
-// Lenient syntax is that of the default values in method signatures: it adds comments, single quotes, trailing commas,
-// bare keys, non-finite numbers, numbers with a unit and base64 buffers.
+// Lenient syntax is that of the default values in method signatures: it adds comments, single quotes,
+// trailing commas, bare keys, non-finite numbers, numbers with a unit and base64 buffers.
 class JSONParser {
 public:
     enum class Syntax : uint8_t { strict, lenient };
@@ -34,7 +34,12 @@ public:
     // Null, without a line in the log, for a null or empty text.
     static PN<BaseObject> parseString(const PN<BaseString>& text, Syntax syntax = strict);
     static PN<BaseObject> parseBuffer(const PN<BaseBuffer>& buffer, Syntax syntax = strict);
-    // Reads the stream to its end, `refillSize` bytes at a time.
+    // Read `refillSize` bytes at a time. Null, without a line in the log, for a file that can't be opened.
+    static PN<BaseObject> parseFile(const PN<BaseString>& path, Syntax syntax, uint64_t refillSize);
+    static PN<BaseObject> parseFile(const PN<BaseString>& path, uint64_t refillSize) {
+        return parseFile(path, strict, refillSize);
+    }
+    // The rest of the stream.
     static PN<BaseObject> parseStream(IOAbstract& stream, Syntax syntax, uint64_t refillSize);
 
     class Parser;

@@ -6,7 +6,8 @@ const char XML_MiniNode::className[] = "XML_MiniNode";
 
 PN<XML_MiniNode> XML_MiniNode::childNamed(const PN<XML_MiniNode>& node, const NN<BaseString>& name) {
     const PN<BaseTypedArray<XML_MiniNode>> children = childrenNamed(node, name);
-    return BaseArray::count(children) == 1 ? BaseTypedArray<XML_MiniNode>::objectAtIndex(children, 0) : nullptr;
+    return BaseArray::count(children) == 1 ? BaseTypedArray<XML_MiniNode>::objectAtIndex(children, 0)
+                                           : nullptr;
 }
 
 PN<BaseTypedArray<XML_MiniNode>> XML_MiniNode::childrenNamed(const PN<XML_MiniNode>& node,
@@ -32,7 +33,9 @@ void XML_MiniNode::addChild(Owned<XML_MiniNode> child) {
     children_->addObjectByMove(std::move(child));
 }
 
-LiteralString XML_MiniNode::getClass() const { return className; }
+LiteralString XML_MiniNode::getClass() const {
+    return className;
+}
 
 NN<BaseObject> XML_MiniNode::textForFormat(uint16_t formatCode) const {
     if (TextFormat::syntaxOf(formatCode) != TextFormat::PropertyList)

@@ -3,8 +3,8 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
 
-// An element of an XML document. Attribute values are kept as they are written, with their entities; the text has
-// its entities replaced and is not trimmed.
+// An element of an XML document. Attribute values are kept as they are written, with their entities; the text
+// has its entities replaced and is not trimmed.
 class XML_MiniNode final : public BaseObject {
 public:
     static const char className[];
@@ -20,7 +20,8 @@ public:
     // The child of that name when there is exactly one, else null; also for a null node.
     static PN<XML_MiniNode> childNamed(const PN<XML_MiniNode>& node, const NN<BaseString>& name);
     // All children of that name; null when there is none.
-    static PN<BaseTypedArray<XML_MiniNode>> childrenNamed(const PN<XML_MiniNode>& node, const NN<BaseString>& name);
+    static PN<BaseTypedArray<XML_MiniNode>> childrenNamed(const PN<XML_MiniNode>& node,
+                                                          const NN<BaseString>& name);
 
     // While the node is being made.
     void setText(const NN<BaseString>& text) { text_ = text; }

@@ -19,8 +19,10 @@ private:
 // Collects what any thread logs while it lives, a line such as "Warning: text" for each message.
 class LogCapture {
 public:
-    explicit LogCapture(LogLevel highestLevel = LogLevel::Warning) {
+    explicit LogCapture(LogLevel highestLevel = LogLevel::Warning,
+                        const NN<BaseString>& lineFormat = "%S: %m\n"_S) {
         output_->setLevel(highestLevel);
+        output_->setLineFormat(lineFormat);
         output_->start();
     }
     std::string text() const {

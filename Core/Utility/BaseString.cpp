@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
+#include <functional>
 #include <unordered_map>
 
 const char BaseString::className[] = "BaseString";
@@ -72,6 +73,7 @@ NN<BaseString> FormatBuffer::makeString() const {
     return BaseString::stringWithText(view());
 }
 
+// Literals
 
 class LiteralStringInternalizer {
 public:
@@ -85,9 +87,11 @@ public:
         NN<BaseString> made =
             Owned<BaseString>::adopt(new BaseString(literal, static_cast<int64_t>(std::strlen(literal))));
         made->cachedHash();
-        made->makeImmortal();
         WriteGuard guard(lock_);
-        return strings_.try_emplace(literal, std::move(made)).first->second;
+        const auto [entry, isNew] = strings_.try_emplace(literal, std::move(made));
+        if (isNew)
+            entry->second->makeImmortal();
+        return entry->second;
     }
 
 private:
@@ -177,12 +181,14 @@ void BaseMutableString::appendBytes(const char* bytes, int64_t length) {
 }
 
 void BaseMutableString::appendString(TextView text) {
-    const bool isOwnText = text.data() >= bytes_ && text.data() <= bytes_ + length_;
+    if (text.empty())
+        return;
+    const bool isOwnText =
+        !std::less<>()(text.data(), bytes_) && std::less<>()(text.data(), bytes_ + length_);
     const ptrdiff_t ownOffset = isOwnText ? text.data() - bytes_ : 0;
     const int64_t oldLength = length_;
-    setLength(length_ + static_cast<int64_t>(text.size()));
-    std::memmove(buffer() + oldLength, isOwnText ? bytes_ + ownOffset : text.data(), text.size());
-    buffer()[length_] = 0;
+    setLength(length_ + static_cast<int64_t>(text.size())); // may move the bytes
+    std::memcpy(buffer() + oldLength, isOwnText ? bytes_ + ownOffset : text.data(), text.size());
 }
 
 void BaseMutableString::appendUnicodeCharacter(uint32_t codePoint) {

@@ -59,8 +59,9 @@ std::regex::flag_type takeOptions(std::string_view& pattern) {
 std::regex compile(std::string_view pattern) {
     std::regex expression;
     expression.imbue(std::locale::classic()); // whatever the host has set
-    // The default matcher calls itself for every character and overflows the stack on long texts; the
-    // polynomial one does not. It refuses back-references.
+    // The library's default matcher calls itself for every character and overflows the stack on long texts;
+    // the polynomial one does not. It refuses back-references, and of the alternatives in "m|min" it takes
+    // the longer.
     const std::regex::flag_type options = takeOptions(pattern) | Option::__polynomial;
     expression.assign(pattern.begin(), pattern.end(), options);
     return expression;

@@ -1,0 +1,345 @@
+#include "Model/GasBlend.h"
+
+#include "Core/Utility/DebugManager.h"
+
+#include <algorithm>
+
+namespace {
+constexpr double hypoxicPPO2 = 0.18; // atm; below it a gas does not keep a diver awake
+
+double withoutRoundingError(double fraction) { return std::abs(fraction) < 1e-9 ? 0 : fraction; }
+
+int percent(double fraction) { return static_cast<int>(std::round(fraction * 100)); }
+
+int threeWay(double a, double b) { return (a > b) - (a < b); }
+} // namespace
+
+GasBlend::GasBlend(double oxygenFraction, double heliumFraction)
+    : oxygenFraction_(oxygenFraction), heliumFraction_(heliumFraction),
+      nitrogenFraction_(withoutRoundingError(1 - oxygenFraction - heliumFraction)) {}
+
+NN<GasBlend> GasBlend::air() { return makeObject<GasBlend>(0.21, 0.0); }
+
+NN<GasBlend> GasBlend::newActiveAir() {
+    const NN<GasBlend> gas = air();
+    gas->setActive(true);
+    gas->setSelected(true);
+    return gas;
+}
+
+// Names
+
+namespace {
+// The numbers of a name such as "Trimix 18/45" without its words; none when there are not `count` of them.
+std::vector<double> numbersOf(const NN<BaseString>& name, std::initializer_list<const char*> words, const char* separator,
+                              size_t count) {
+    NN<BaseString> rest = name;
+    for (const char* word : words)
+        rest = rest->stringByReplacingOccurrencesOfString(word, "");
+    rest = rest->stringByTrimmingWhitespace();
+    std::vector<double> numbers;
+    for (const auto& part : BaseStringArray::items(rest->componentsSeparatedByString(separator))) {
+        const double number = BaseString::doubleValue(part, NAN);
+        if (std::isnan(number))
+            return {};
+        numbers.push_back(number);
+    }
+    return numbers.size() == count ? numbers : std::vector<double>();
+}
+
+PN<GasBlend> nitroxNamed(const NN<BaseString>& name) {
+    const std::vector<double> oxygen = numbersOf(name, {"EAN", "NITROX"}, "/", 1);
+    if (oxygen.empty() || oxygen[0] < 21 || oxygen[0] > 100)
+        return nullptr;
+    return makeObject<GasBlend>(oxygen[0] / 100, 0.0);
+}
+
+PN<GasBlend> trimixNamed(const NN<BaseString>& name) {
+    const std::vector<double> mix = numbersOf(name, {"TRIMIX", "TRIOX"}, "/", 2);
+    if (mix.empty())
+        return nullptr;
+    const double oxygen = mix[0], helium = mix[1];
+    if (name->hasPrefix("TRIOX") && oxygen <= 21)
+        DebugManager::log(LogLevel::Warning, "Triox blend must have an O2 value of more than 21 %% -> %.1f", oxygen);
+    if (oxygen < 3 || oxygen > 95 || helium < 5 || helium > 97 || oxygen + helium >= 100)
+        return nullptr;
+    return makeObject<GasBlend>(oxygen / 100, helium / 100);
+}
+
+PN<GasBlend> helioxNamed(const NN<BaseString>& name) {
+    if (name->indexOfString("/") < 0) {
+        const std::vector<double> oxygen = numbersOf(name, {"HELIOX"}, "/", 1);
+        if (oxygen.empty())
+            return nullptr;
+        return makeObject<GasBlend>(oxygen[0] / 100, (100 - oxygen[0]) / 100);
+    }
+    const std::vector<double> mix = numbersOf(name, {"HELIOX"}, "/", 2);
+    if (mix.empty())
+        return nullptr;
+    if (mix[0] + mix[1] != 100)
+        DebugManager::log(LogLevel::Warning, "Heliox blend doesn't match 100 %% -> %.1f", mix[0] + mix[1]);
+    return makeObject<GasBlend>(mix[0] / 100, mix[1] / 100);
+}
+} // namespace
+
+PN<GasBlend> GasBlend::fromName(const NN<BaseString>& name) {
+    const NN<BaseString> upper = name->uppercaseString();
+    PN<GasBlend> gas;
+    if (upper->text() == "AIR")
+        gas = air();
+    else if (upper->text() == "OXYGEN")
+        gas = makeObject<GasBlend>(1.0, 0.0);
+    else if (upper->hasPrefix("EAN") || upper->hasPrefix("NITROX"))
+        gas = nitroxNamed(upper);
+    else if (upper->hasPrefix("TRIMIX") || upper->hasPrefix("TRIOX"))
+        gas = trimixNamed(upper);
+    else if (upper->hasPrefix("HELIOX"))
+        gas = helioxNamed(upper);
+    return gas && gas->validate(makeObject<BaseDictionary>()) ? gas : nullptr;
+}
+
+NN<BaseString> GasBlend::getName() const {
+    const int oxygen = percent(oxygenFraction_), helium = percent(heliumFraction_);
+    if (helium) {
+        if (!percent(nitrogenFraction_))
+            return BaseString::stringWithFormat("Heliox %d/%d", oxygen, helium);
+        return oxygen < 22 ? BaseString::stringWithFormat("Trimix %d/%d", oxygen, helium)
+                           : BaseString::stringWithFormat("Triox %d/%d", oxygen, helium);
+    }
+    if (oxygen < 21)
+        return BaseString::stringWithFormat("Hypoxic blend %d%%", oxygen);
+    if (oxygen == 21)
+        return "AIR"_S;
+    return oxygen < 100 ? BaseString::stringWithFormat("Nitrox %d", oxygen) : "OXYGEN"_S;
+}
+
+NN<BaseString> GasBlend::getShortName() const {
+    const int oxygen = percent(oxygenFraction_), helium = percent(heliumFraction_);
+    if (helium)
+        return BaseString::stringWithFormat("%d/%d", oxygen, helium);
+    if (oxygen < 22)
+        return "Air"_S;
+    return oxygen == 100 ? "O2"_S : BaseString::stringWithFormat("%d%%", oxygen);
+}
+
+NN<BaseString> GasBlend::getIconName() const {
+    if (heliumFraction_ > 0)
+        return "trimix"_S;
+    if (oxygenFraction_ >= 1)
+        return "oxygen"_S;
+    return oxygenFraction_ > 0.21 ? "nitrox"_S : "air"_S;
+}
+
+NN<BaseArray> GasBlend::standardGasBlends() {
+    constexpr const char* names[] = {"Air",    "EAN 24", "EAN 28",       "EAN 32",       "EAN 36",     "EAN 40",
+                                     "EAN 50", "Oxygen", "Trimix 21/35", "Trimix 18/45", "Triox 24/35"};
+    const NN<BaseArray> blends = makeObject<BaseArray>();
+    for (const char* name : names) {
+        const NN<BaseString> identifier = BaseString::stringWithBytes(name);
+        const NN<BaseDictionary> blend = fromName(identifier).nonNull()->saveToDictionary();
+        blend->setObjectForKey(identifier, "Gas_identifier");
+        blends->addObject(blend);
+    }
+    return blends;
+}
+
+// Storing
+
+bool GasBlend::validate(const NN<BaseDictionary>& errors) const {
+    return validateValue(oxygenFraction_, 0.04, 1, "O2", errors) &&
+           validateValue(nitrogenFraction_, 0, 0.8, "N2", errors) &&
+           validateValue(heliumFraction_, 0, 0.96, "He", errors) &&
+           validateValue(std::round((nitrogenFraction_ + oxygenFraction_ + heliumFraction_) * 100), 100, 100,
+                         "O2+N2+He", errors);
+}
+
+bool GasBlend::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
+    oxygenFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "O2_PP", 0.21));
+    heliumFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "He_PP", 0));
+    nitrogenFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "N2_PP", airNitrogenFraction));
+    isActive_ = BaseDictionary::boolForKey(dictionary, "active");
+    isSelected_ = BaseDictionary::boolForKey(dictionary, "selected");
+    switchDepth_ = distanceFromDictionary(dictionary, "Switch_depth", NAN);
+    return true;
+}
+
+NN<BaseDictionary> GasBlend::saveToDictionary() const {
+    const NN<BaseDictionary> result = makeObject<BaseDictionary>();
+    const int oxygen = percent(oxygenFraction_);
+    const bool isNitrox = !percent(heliumFraction_) && oxygen >= 22 && oxygen != 100;
+    result->setObjectForKey(isNitrox ? BaseString::stringWithFormat("EAN %d", oxygen) : getShortName(), "name");
+    result->setDoubleForKey(oxygenFraction_, "O2_PP");
+    result->setDoubleForKey(heliumFraction_, "He_PP");
+    result->setDoubleForKey(nitrogenFraction_, "N2_PP");
+    result->setObjectForKey(isActive_, "active");
+    result->setObjectForKey(isSelected_, "selected");
+    if (!std::isnan(switchDepth_))
+        writeDistance(switchDepth_, result, "Switch_depth");
+    return result;
+}
+
+// BaseObject
+
+bool GasBlend::isEqualToSameClass(const BaseObject& other) const {
+    return DiveModelObjectAbstract::isEqualToSameClass(other) &&
+           getName()->isEqual(*static_cast<const GasBlend&>(other).getName());
+}
+
+NN<BaseObject> GasBlend::textForFormat(uint16_t) const {
+    const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
+    return BaseString::stringWithFormat("O2: %.1f %%, He: %.1f %% active: %s current %s", oxygenFraction_ * 100,
+                                        heliumFraction_ * 100, yesNo(isActive_), yesNo(isSelected_));
+}
+
+Owned<BaseObject> GasBlend::copy(CopyMode) const {
+    auto result = makeObject<GasBlend>(oxygenFraction_, heliumFraction_);
+    result->switchDepth_ = switchDepth_;
+    return result;
+}
+
+// Physics
+
+double GasBlend::getPPO2AtPressure(double pressure) const {
+    return std::round(pascalToAtmosphere(pressure) * 100) * 0.01 * oxygenFraction_;
+}
+
+double GasBlend::getPressureForPPO2(double ppo2) const { return atmosphereToPascal(ppo2 / oxygenFraction_); }
+
+double GasBlend::getMaximumOperatingDepth(double ppo2, WaterType water, double surfacePressure) const {
+    return depthFromAbsolutePressure(getPressureForPPO2(ppo2), water, surfacePressure);
+}
+
+double GasBlend::getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure, double stopStep) const {
+    if (std::isnan(switchDepth_))
+        return NAN;
+    double operatingDepth = getMaximumOperatingDepth(ppo2, water, surfacePressure);
+    if (stopStep > 0)
+        operatingDepth = roundStopDepth(operatingDepth, StopRounding::StepAtOrAbove, stopStep, 0);
+    return std::min(operatingDepth, switchDepth_);
+}
+
+GasDepthLimits GasBlend::getDepthLimits(double maximumPPO2, double endDepth, WaterType water,
+                                        double surfacePressure) const {
+    constexpr double slack = 0.001; // m, so that a whole metre stays one
+    constexpr double absolutelyHypoxicPPO2 = 0.16, absoluteMaximumPPO2 = 1.6;
+    const auto depthFor = [&](double atmospheres) {
+        return depthFromAbsolutePressureAtm(atmospheres, water, surfacePressure);
+    };
+    // Where oxygen and nitrogen together press as much as the whole gas does at the END depth.
+    const double narcoticLimit =
+        depthFor(absolutePressureAtmAtDepth(endDepth, water, surfacePressure) / (1 - heliumFraction_));
+    const double minimum = depthFor(hypoxicPPO2 / oxygenFraction_);
+    const double minimumAt016 = depthFor(absolutelyHypoxicPPO2 / oxygenFraction_);
+    const double maximum = std::min(getMaximumOperatingDepth(maximumPPO2, water, surfacePressure), narcoticLimit);
+    const double maximumAt16 =
+        std::min(getMaximumOperatingDepth(absoluteMaximumPPO2, water, surfacePressure), narcoticLimit);
+    if (!(maximum >= minimum && maximumAt16 >= minimumAt016))
+        return {maximumPPO2, endDepth, NAN, NAN, NAN, NAN};
+    return {maximumPPO2,
+            endDepth,
+            std::ceil(minimum - slack),
+            std::ceil(minimumAt016 - slack),
+            std::floor(maximum + slack),
+            std::floor(maximumAt16 + slack)};
+}
+
+namespace {
+// A gas's share of the pressure: of the inert part that the setpoint leaves, in the proportion of the gas's own inert
+// fractions, or of the whole on open circuit.
+double inertShare(double fraction, double otherFraction, double setPoint, double atmospheres) {
+    if (!(setPoint > 0))
+        return fraction;
+    const double inert = fraction + otherFraction;
+    return inert > 0 ? fraction / inert * (1 - std::min(1.0, setPoint / atmospheres)) : 0;
+}
+} // namespace
+
+double GasBlend::getEquivalentAirDepth(double depth, WaterType water, double surfacePressure, double setPoint) const {
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+    const double nitrogen = inertShare(nitrogenFraction_, heliumFraction_, setPoint, atmospheres);
+    return depthFromAbsolutePressureAtm(std::max(1.0, nitrogen * atmospheres / airNitrogenFraction), water,
+                                        surfacePressure);
+}
+
+double GasBlend::getEquivalentNarcoticDepth(double depth, WaterType water, double surfacePressure,
+                                            double setPoint) const {
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+    const double helium = inertShare(heliumFraction_, nitrogenFraction_, setPoint, atmospheres);
+    return depthFromAbsolutePressureAtm((1 - helium) * atmospheres, water, surfacePressure);
+}
+
+bool GasBlend::isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water, double surfacePressure,
+                                      bool isEnabled, double& difference) const {
+    if (!isEnabled)
+        return false;
+    constexpr double largestRise = 0.5; // atm
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+    difference = std::max(atmospheres * (nitrogenFraction_ - other.nitrogenFraction_),
+                          atmospheres * (heliumFraction_ - other.heliumFraction_));
+    return difference > largestRise;
+}
+
+double GasBlend::getSurfaceDensity() const {
+    return heliumFraction_ * 0.0001785 + oxygenFraction_ * 0.001429 + nitrogenFraction_ * 0.0012506;
+}
+
+// Choosing a gas
+
+int GasBlend::usabilityAtDepth(double depth, double ppo2AtDepth, WaterType water, double surfacePressure,
+                               double maximumPPO2, double switchPPO2) const {
+    constexpr double slack = 0.01; // m or atm
+    if (std::isnan(switchDepth_))
+        return rangeStatus(ppo2AtDepth, hypoxicPPO2, maximumPPO2 + slack);
+    const double limit = std::min(getMaximumOperatingDepth(switchPPO2, water, surfacePressure), switchDepth_);
+    if (depth > limit + slack)
+        return 1;
+    return ppo2AtDepth < hypoxicPPO2 ? -1 : 0;
+}
+
+int GasBlend::compareForDepth(const GasBlend& other, double depth, WaterType water, double surfacePressure,
+                              double maximumPPO2, double switchPPO2) const {
+    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
+    const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);
+    const int status = usabilityAtDepth(depth, ppo2, water, surfacePressure, maximumPPO2, switchPPO2);
+    const int otherStatus = other.usabilityAtDepth(depth, otherPPO2, water, surfacePressure, maximumPPO2, switchPPO2);
+    if (status != otherStatus) {
+        // Usable before too rich before hypoxic.
+        const auto rank = [](int usability) { return usability == 0 ? 0 : usability > 0 ? 1 : 2; };
+        return threeWay(rank(status), rank(otherStatus));
+    }
+    return status > 0 ? threeWay(ppo2, otherPPO2) : threeWay(otherPPO2, ppo2);
+}
+
+int GasBlend::compareForGasSwitch(const GasBlend& other, double depth, WaterType water, double surfacePressure) const {
+    constexpr double maximumPPO2 = 1.4, endDepth = 60, furthestBelow = 1000;
+    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
+    const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);
+    const int status = rangeStatus(ppo2, hypoxicPPO2, maximumPPO2);
+    const int otherStatus = rangeStatus(otherPPO2, hypoxicPPO2, maximumPPO2);
+    if (status != otherStatus) {
+        // Usable before hypoxic before too rich.
+        const auto rank = [](int usability) { return usability == 0 ? 0 : usability < 0 ? 1 : 2; };
+        return threeWay(rank(status), rank(otherStatus));
+    }
+    if (status == 0) {
+        const auto rangeBelow = [&](const GasBlend& gas) {
+            const GasDepthLimits limits = gas.getDepthLimits(maximumPPO2, endDepth, water, surfacePressure);
+            if (std::isnan(limits.maximumDepth)) // no range; a NaN would leave the order undefined
+                return 0.0;
+            return std::max(0.0, std::min(limits.maximumDepth, depth + furthestBelow) -
+                                     std::max(limits.minimumDepth, depth));
+        };
+        if (const int order = threeWay(rangeBelow(other), rangeBelow(*this)))
+            return order;
+    }
+    return threeWay(ppo2, otherPPO2);
+}
+
+int compareGasBlendsByOxygen(const NN<BaseObject>& a, const NN<BaseObject>& b) {
+    return threeWay(static_cast<const GasBlend&>(*a).getOxygenFraction(),
+                    static_cast<const GasBlend&>(*b).getOxygenFraction());
+}
+
+int compareGasBlendsByOxygenDescending(const NN<BaseObject>& a, const NN<BaseObject>& b) {
+    return compareGasBlendsByOxygen(b, a);
+}

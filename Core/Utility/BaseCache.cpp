@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseCache.h"
 
+#include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseDictionary.h"
 
 #include <algorithm>
@@ -26,9 +27,13 @@ struct BaseCacheCommon::Insertion {
 
 void BaseCacheCommon::Slot::release() const { entry->release(); }
 
-BaseCacheCommon::BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory)
+BaseCacheCommon::BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory, CacheAccess access)
     : capacity_(capacity), factory_(std::move(factory)), table_(2 * std::bit_ceil(capacity)) {
     assert(capacity >= 2);
+    if (access == CacheAccess::AnyThread)
+        NotificationCenter::sharedInstance()->subscribe(
+            borrowNonNull(this), "UIApplicationDidReceiveMemoryWarningNotification"_S,
+            [this](const NN<NotificationMessage>&) { removeAllObjects(); }, NotificationThread::Caller);
 }
 
 // Answers the entry, marked as used; null when there is none.

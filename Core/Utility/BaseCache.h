@@ -6,6 +6,10 @@
 
 #include <vector>
 
+// Whether several threads may use a cache. One that belongs to a single thread also keeps its objects when memory runs
+// short.
+enum class CacheAccess : uint8_t { AnyThread, OneThread };
+
 // Keeps the objects that a function makes for keys, as many as its capacity. When a new key would exceed it, the
 // quarter that was used least recently goes at once. Objects that leave a cache are released after its lock is gone.
 // BaseCache gives it types.
@@ -15,12 +19,13 @@ public:
     using Factory = PN<BaseObject>(const NN<BaseImmutableObject>& key);
 
     // The capacity is at least 2, so that a full cache holds more than what goes at once.
-    BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory);
+    BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory,
+                    CacheAccess access = CacheAccess::AnyThread);
 
     // The key's object, made when it is missing, without any lock held. Of two threads that make it at once both get
     // the same.
     PN<BaseObject> objectForKey(const NN<BaseImmutableObject>& key);
-    // The same without locks, for a cache that only one thread uses.
+    // The same without locks, for CacheAccess::OneThread.
     PN<BaseObject> objectForKeyUnsynchronized(const NN<BaseImmutableObject>& key);
     void removeObjectForKey(const NN<BaseImmutableObject>& key);
     void removeAllObjects();
@@ -60,10 +65,14 @@ private:
 template <class V, class K>
 class BaseCache final : public BaseCacheCommon {
 public:
-    BaseCache(uint32_t capacity, FunctionArgument<PN<V>(const NN<K>& key)> factory)
-        : BaseCacheCommon(capacity, [factory = std::move(factory)](const NN<BaseImmutableObject>& key) {
-              return PN<BaseObject>((*factory)(uncheckedCast<K>(key).nonNull()));
-          }) {}
+    BaseCache(uint32_t capacity, FunctionArgument<PN<V>(const NN<K>& key)> factory,
+              CacheAccess access = CacheAccess::AnyThread)
+        : BaseCacheCommon(
+              capacity,
+              [factory = std::move(factory)](const NN<BaseImmutableObject>& key) {
+                  return PN<BaseObject>((*factory)(uncheckedCast<K>(key).nonNull()));
+              },
+              access) {}
 
     PN<V> objectForKey(const NN<K>& key) { return uncheckedCast<V>(BaseCacheCommon::objectForKey(key)); }
     PN<V> objectForKeyUnsynchronized(const NN<K>& key) {

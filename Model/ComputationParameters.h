@@ -131,6 +131,8 @@ private:
         Rates rates;
     };
     const ModeValues& modeValues() const;
+    void loadDiverParameters(const NN<BaseDictionary>& diver);
+    void loadAdvancedParameters(const NN<BaseDictionary>& advanced);
 
     const Owned<Dives> dives_;
     const Owned<Dives> followingDives_;

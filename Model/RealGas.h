@@ -1,0 +1,12 @@
+#pragma once
+
+// A mix by its fractions from 0 to 1; the rest is nitrogen.
+struct GasFractions {
+    double oxygen;
+    double helium;
+    double nitrogen() const { return 1 - oxygen - helium; }
+};
+
+// How far a real mix of oxygen, helium and nitrogen is from an ideal gas: above 1 it holds less at that pressure.
+double compressibilityFactor(const GasFractions& mix, double pressureBar);
+double compressibilityFactorAtPressure(const GasFractions& mix, double pressure); // Pa

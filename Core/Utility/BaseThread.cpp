@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/BaseException.h"
+#include "Core/Utility/BaseThreadManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/FoundationHooks.h"
@@ -11,7 +12,6 @@
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
-#include <thread>
 
 struct BaseThread::Shared {
     const Owned<BaseArray> pendingFunctions = makeObject<BaseArray>();
@@ -19,33 +19,28 @@ struct BaseThread::Shared {
     std::mutex mutex; // guards everything below
     std::condition_variable condition;
     ThreadState state = ThreadState::Idle;
-    bool keepsRunning = false;
-    bool restartRequested = false;
+    bool keepsRunning = true; // until it is asked to stop
+    bool isRestartRequested = false;
     bool isPausedInBackground = false;
 
     bool hasPendingFunctions() const { return BaseArray::count(pendingFunctions) != 0; }
 };
 
-struct BaseThread::SystemThread {
-    std::thread thread;
-};
-
 namespace {
-thread_local BaseThread* currentThread = nullptr;
+constinit thread_local BaseThread* currentThread = nullptr; // null on a thread that the engine did not start
 std::atomic<std::thread::id> mainThread;
-} // namespace
 
-// Stands for every thread that the engine did not start. It is never cancelled.
+// Stands for every thread that the engine did not start.
 class DummyThread final : public BaseObject, public BaseThread {
 public:
-    DummyThread() : BaseThread(static_cast<BaseObject&>(*this)) { shared_->keepsRunning = true; }
+    DummyThread() : BaseThread(static_cast<BaseObject&>(*this)) {}
+    void requestStop() override {} // it would end the waits of all these threads
     LiteralString getClass() const override { return "DummyThread"; }
 
 protected:
     void run() override {}
 };
 
-namespace {
 class RenderingThread final : public BaseObject, public BaseThread {
 public:
     RenderingThread() : BaseThread(static_cast<BaseObject&>(*this)) {}
@@ -60,20 +55,26 @@ constinit LazyStaticPointer<RenderingThread> renderingThread([] { return makeObj
 
 BaseThread::BaseThread(BaseObject& owner, uint8_t flags)
     : owner_(owner), flags_(flags), shared_(std::make_shared<Shared>()) {
+    BaseThreadManager::sharedInstance()->registerWorkList(shared_->pendingFunctions);
     if (flags & ThreadFlags::PausesInBackground && FoundationHooks::observeBackground)
-        FoundationHooks::observeBackground(shared_->pendingFunctions, [shared = std::weak_ptr(shared_)](bool isPaused) {
-            if (const auto thread = shared.lock()) {
-                const std::lock_guard lock(thread->mutex);
-                thread->isPausedInBackground = isPaused;
-                thread->condition.notify_all();
-            }
-        });
+        FoundationHooks::observeBackground(shared_->pendingFunctions,
+                                           [shared = std::weak_ptr(shared_)](bool isPaused) {
+                                               if (const auto thread = shared.lock()) {
+                                                   const std::lock_guard lock(thread->mutex);
+                                                   thread->isPausedInBackground = isPaused;
+                                                   thread->condition.notify_all();
+                                               }
+                                           });
 }
 
 BaseThread::~BaseThread() {
-    // Only a thread that is just ending can be left here, perhaps this very one: it touches nothing but `shared_`.
-    if (systemThread_ && systemThread_->thread.joinable())
-        systemThread_->thread.detach();
+    if (currentThread == this)
+        currentThread = nullptr; // what still happens on this thread must not reach the object
+    if (systemThread_.joinable()) {
+        // It has let go of its owner, or is just doing so, and touches nothing here any more.
+        BaseThreadManager::sharedInstance()->unregisterThread(*this);
+        systemThread_.detach();
+    }
 }
 
 NN<BaseString> BaseThread::threadName() const {
@@ -91,12 +92,13 @@ void BaseThread::setState(ThreadState state) {
     shared_->condition.notify_all();
 }
 
-// Starting and stopping
+// Starting
 
 bool BaseThread::start() {
     const std::lock_guard startStop(startStopMutex_);
-    if (systemThread_) {
-        DebugManager::log(LogLevel::Error, "thread '%p' is already running", static_cast<const void*>(&owner_));
+    if (systemThread_.joinable()) {
+        DebugManager::log(LogLevel::Error, "thread '%p' is already running",
+                          static_cast<const void*>(&owner_));
         return false;
     }
     launch();
@@ -111,55 +113,70 @@ void BaseThread::launch() {
         shared_->keepsRunning = true;
         shared_->state = ThreadState::Starting;
     }
-    // Held from here on: an on-demand thread may lose its last other holder before its body begins.
+    // Held from here on: nobody else may hold the owner any more when the thread gets to run.
     Owned<BaseObject> owner(flags_ & ThreadFlags::Unretained ? nullptr : &owner_);
     try {
-        systemThread_ = std::make_unique<SystemThread>(SystemThread{std::thread([this, owner]() mutable {
+        systemThread_ = std::thread([this, owner = std::move(owner)]() mutable {
             currentThread = this;
+            threadEntryPoint();
             {
                 BaseAutoreleasePool pool;
-                threadEntryPoint();
-                owner = nullptr; // this or the end of the pool may destroy the owner, and with it this BaseThread
+                owner = nullptr; // this may destroy the owner, and with it this BaseThread
             }
             currentThread = nullptr;
-        })});
+            BaseObject::flushObjectCounters();
+        });
     } catch (...) {
         setState(ThreadState::Idle);
         throw;
     }
+    BaseThreadManager::sharedInstance()->registerThread(*this);
 }
 
+void BaseThread::startOnDemand() {
+    if (requestRestart())
+        return;
+    const std::lock_guard startStop(startStopMutex_);
+    if (requestRestart())
+        return; // somebody else has started it meanwhile
+    if (systemThread_.joinable())
+        systemThread_.join();
+    launch();
+}
+
+// False when there is no body that could run once more.
+bool BaseThread::requestRestart() {
+    const std::lock_guard lock(shared_->mutex);
+    if (shared_->state == ThreadState::Idle || shared_->state == ThreadState::Finished)
+        return false;
+    return shared_->isRestartRequested = true;
+}
+
+// On the thread
+
 void BaseThread::threadEntryPoint() {
-    const std::shared_ptr<Shared> shared = shared_;
-    const bool isLogged = !(flags_ & ThreadFlags::OnDemand);
+    BaseAutoreleasePool pool;
     const NN<BaseString> name = threadName();
     Platform::setThreadName(name->text());
     const NN<BaseString> label = BaseString::stringWithFormat("Thread %s", name);
-    for (;;) {
-        BaseAutoreleasePool pool;
-        if (isLogged)
-            DebugManager::log(LogLevel::Verbose, "%S started", label);
+    do {
         setState(ThreadState::Running);
         runBody(label);
-        if (isLogged)
-            DebugManager::log(LogLevel::Verbose, "%S finished", label);
-        const std::lock_guard lock(shared->mutex);
-        if (!std::exchange(shared->restartRequested, false)) {
-            shared->state = ThreadState::Finished;
-            shared->condition.notify_all();
-            break;
-        }
-    }
-    BaseObject::flushObjectCounters();
+    } while (!finishUnlessRestartRequested());
 }
 
 void BaseThread::runBody(const NN<BaseString>& label) {
+    BaseAutoreleasePool pool;
+    const bool isLogged = !(flags_ & ThreadFlags::OnDemand);
+    if (isLogged)
+        DebugManager::log(LogLevel::Verbose, "%S started", label);
     try {
         run();
     } catch (const ThreadCancelException&) {
         DebugManager::log(LogLevel::Debug, "%S ended with a thread cancellation exception", label);
     } catch (const std::exception& exception) {
-        DebugManager::log(LogLevel::Error, "%S ended with a standard exception '%s'", label, exception.what());
+        DebugManager::log(LogLevel::Error, "%S ended with a standard exception '%s'", label,
+                          exception.what());
     } catch (const BaseException& exception) {
         exception.log();
         DebugManager::log(LogLevel::Error, "%S ended with a BaseException", label);
@@ -168,7 +185,20 @@ void BaseThread::runBody(const NN<BaseString>& label) {
     } catch (...) {
         DebugManager::log(LogLevel::Error, "%S ended with an unknown exception", label);
     }
+    if (isLogged)
+        DebugManager::log(LogLevel::Verbose, "%S finished", label);
 }
+
+bool BaseThread::finishUnlessRestartRequested() {
+    const std::lock_guard lock(shared_->mutex);
+    if (std::exchange(shared_->isRestartRequested, false))
+        return false;
+    shared_->state = ThreadState::Finished;
+    shared_->condition.notify_all();
+    return true;
+}
+
+// Stopping
 
 void BaseThread::requestStop() {
     const std::lock_guard lock(shared_->mutex);
@@ -184,35 +214,33 @@ bool BaseThread::stop() {
         return false;
     }
     const std::lock_guard startStop(startStopMutex_);
-    if (!systemThread_) {
+    if (!systemThread_.joinable()) {
         DebugManager::log(LogLevel::Debug, "thread '%p' is not running", static_cast<const void*>(&owner_));
         return false;
     }
+    BaseThreadManager::sharedInstance()->unregisterThread(*this);
     {
         const std::lock_guard lock(shared_->mutex);
-        shared_->restartRequested = false;
+        shared_->isRestartRequested = false;
         if (shared_->state != ThreadState::Finished)
             shared_->state = ThreadState::Stopping;
     }
     requestStop();
-    systemThread_->thread.join();
-    systemThread_ = nullptr;
+    systemThread_.join();
     setState(ThreadState::Idle);
     return true;
 }
 
-void BaseThread::startOnDemand() {
-    const std::lock_guard startStop(startStopMutex_);
-    {
-        const std::lock_guard lock(shared_->mutex);
-        if (shared_->state != ThreadState::Idle && shared_->state != ThreadState::Finished) {
-            shared_->restartRequested = true;
-            return;
-        }
-    }
-    if (systemThread_)
-        systemThread_->thread.join();
-    launch();
+void BaseThread::throwIfCancelled() const {
+    if (!shared_->keepsRunning && shared_->state != ThreadState::Finished)
+        throw ThreadCancelException();
+}
+
+void BaseThread::checkCancellation() {
+    if (!currentThread)
+        return;
+    const std::lock_guard lock(currentThread->shared_->mutex);
+    currentThread->throwIfCancelled();
 }
 
 // Posted functions
@@ -227,17 +255,21 @@ void BaseThread::performOnThread(BaseThread* thread, FunctionArgument<void()> fu
         thread->startOnDemand();
 }
 
-void BaseThread::run() { runPendingFunctions(); }
+void BaseThread::run() {
+    runPendingFunctions();
+}
 
 void BaseThread::runPendingFunctions() {
     BaseAutoreleasePool pool;
     if (flags_ & ThreadFlags::PausesInBackground) {
         std::unique_lock lock(shared_->mutex);
-        shared_->condition.wait(lock, [&] { return !shared_->keepsRunning || !shared_->isPausedInBackground; });
+        shared_->condition.wait(lock,
+                                [&] { return !shared_->keepsRunning || !shared_->isPausedInBackground; });
         throwIfCancelled();
     }
     shared_->pendingFunctions->removeAllObjectsCallingBlock([](const NN<BaseObject>& function) {
-        runGuarded("Function posted to a thread", [&] { static_cast<BaseFunction<void()>&>(*function)(); });
+        runGuarded("A function posted to a thread",
+                   [&] { static_cast<BaseFunction<void()>&> (*function)(); });
     });
     BaseObject::flushObjectCounters();
 }
@@ -250,20 +282,30 @@ bool BaseThread::runLoopStep() {
 
 // Waiting
 
-void BaseThread::throwIfCancelled() const {
-    if (!shared_->keepsRunning && shared_->state != ThreadState::Finished)
-        throw ThreadCancelException();
+namespace {
+constexpr double longestWait = 1e9; // s, about 31 years; keeps the deadline within the clock's range
 }
 
-template <class Wait>
-bool BaseThread::waitOnThisThread(FunctionRef<bool()> predicate, Wait wait) {
+void BaseThread::waitUntil(FunctionRef<bool()> predicate) {
+    waitUntilWithTimeout(predicate, longestWait);
+}
+
+bool BaseThread::waitUntilWithTimeout(FunctionRef<bool()> predicate, double seconds) {
+    const double limited = seconds < longestWait ? std::max(seconds, 0.0) : longestWait; // NaN waits longest
+    const auto deadline = std::chrono::steady_clock::now() +
+                          std::chrono::microseconds(static_cast<int64_t>(std::floor(limited * 1e6 + 0.5)));
+    if (!isCalledOnThisThread()) {
+        std::unique_lock lock(shared_->mutex);
+        return shared_->condition.wait_until(lock, deadline, [&] { return predicate(); });
+    }
     for (;;) {
         runPendingFunctions();
         std::unique_lock lock(shared_->mutex);
         bool isOver = false; // the time, or the thread
         while (!isOver && !shared_->hasPendingFunctions() && !predicate()) {
             throwIfCancelled();
-            isOver = !shared_->keepsRunning || !wait(lock);
+            isOver = !shared_->keepsRunning ||
+                     shared_->condition.wait_until(lock, deadline) == std::cv_status::timeout;
         }
         throwIfCancelled();
         if (!shared_->hasPendingFunctions())
@@ -276,68 +318,50 @@ bool BaseThread::waitOnThisThread(FunctionRef<bool()> predicate, Wait wait) {
     }
 }
 
-void BaseThread::waitUntil(FunctionRef<bool()> predicate) {
-    if (isCalledOnThisThread()) {
-        waitOnThisThread(predicate, [&](std::unique_lock<std::mutex>& lock) {
-            shared_->condition.wait(lock);
-            return true;
-        });
-        return;
-    }
-    std::unique_lock lock(shared_->mutex);
-    shared_->condition.wait(lock, [&] { return predicate(); });
-}
-
-bool BaseThread::waitUntilWithTimeout(FunctionRef<bool()> predicate, double seconds) {
-    constexpr double longestWait = 1e9; // seconds; keeps the deadline within the clock's range
-    const double limited = seconds < longestWait ? std::max(seconds, 0.0) : longestWait; // NaN waits longest
-    const auto deadline = std::chrono::steady_clock::now() +
-                          std::chrono::microseconds(static_cast<int64_t>(std::floor(limited * 1e6 + 0.5)));
-    if (isCalledOnThisThread())
-        return waitOnThisThread(predicate, [&](std::unique_lock<std::mutex>& lock) {
-            return shared_->condition.wait_until(lock, deadline) == std::cv_status::no_timeout;
-        });
-    std::unique_lock lock(shared_->mutex);
-    return shared_->condition.wait_until(lock, deadline, [&] { return predicate(); });
-}
-
 void BaseThread::notifyWithLock(FunctionRef<void()> function) {
     const std::lock_guard lock(shared_->mutex);
     function();
     shared_->condition.notify_all();
 }
 
-// The calling thread
-
-bool BaseThread::isCalledOnThisThread() const { return &getCurrentThread() == this; }
-
-BaseThread& BaseThread::getCurrentThread() { return currentThread ? *currentThread : *dummyThread.get(); }
-
-BaseThread& BaseThread::getRenderingThread() { return *renderingThread.get(); }
-
-void BaseThread::checkCancellation() {
-    if (!currentThread)
-        return;
-    const std::lock_guard lock(currentThread->shared_->mutex);
-    currentThread->throwIfCancelled();
-}
-
 void BaseThread::sleep(double seconds) {
     getCurrentThread().waitUntilWithTimeout([] { return false; }, seconds);
 }
 
-void BaseThread::recordMainThread() { mainThread = std::this_thread::get_id(); }
+// Which thread
 
-bool BaseThread::isMainThread() { return mainThread.load() == std::this_thread::get_id(); }
+bool BaseThread::isCalledOnThisThread() const {
+    return &getCurrentThread() == this;
+}
 
-void BaseThread::performOnMainThread(FunctionArgument<void()> function) { BaseEventLoop::post(std::move(function)); }
+BaseThread& BaseThread::getCurrentThread() {
+    return currentThread ? *currentThread : *dummyThread.get();
+}
+
+BaseThread& BaseThread::getRenderingThread() {
+    return *renderingThread.get();
+}
+
+void BaseThread::recordMainThread() {
+    mainThread = std::this_thread::get_id();
+}
+
+bool BaseThread::isMainThread() {
+    return mainThread.load() == std::this_thread::get_id();
+}
+
+void BaseThread::performOnMainThread(FunctionArgument<void()> function) {
+    BaseEventLoop::post(std::move(function));
+}
 
 // BaseAsyncLambda
 
 BaseAsyncLambda::BaseAsyncLambda(Owned<BaseFunction<void()>> function, uint8_t flags)
     : BaseThread(static_cast<BaseObject&>(*this), flags), function_(std::move(function)) {}
 
-BaseAsyncLambda::~BaseAsyncLambda() { stop(); }
+BaseAsyncLambda::~BaseAsyncLambda() {
+    stop();
+}
 
 NN<BaseAsyncLambda> BaseAsyncLambda::launch(FunctionArgument<void()> function, uint8_t flags) {
     NN<BaseAsyncLambda> thread = makeObject<BaseAsyncLambda>(std::move(function), flags);
@@ -345,6 +369,10 @@ NN<BaseAsyncLambda> BaseAsyncLambda::launch(FunctionArgument<void()> function, u
     return thread;
 }
 
-LiteralString BaseAsyncLambda::getClass() const { return "BaseAsyncLambda"; }
+LiteralString BaseAsyncLambda::getClass() const {
+    return "BaseAsyncLambda";
+}
 
-void BaseAsyncLambda::run() { (*function_)(); }
+void BaseAsyncLambda::run() {
+    (*function_)();
+}

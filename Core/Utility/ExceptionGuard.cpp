@@ -11,12 +11,14 @@ bool runGuarded(LiteralString place, FunctionRef<void()> body) {
         body();
         return true;
     } catch (const ThreadCancelException&) {
-        throw;
+        BaseThread::checkCancellation(); // throws it again, unless it was another thread's that got here
+        DebugManager::log(LogLevel::Error, "%s ended with a thread cancellation exception", place);
     } catch (const BaseException& exception) {
         exception.log();
         DebugManager::log(LogLevel::Error, "%s ended with a BaseException", place);
     } catch (const std::exception& exception) {
-        DebugManager::log(LogLevel::Error, "%s ended with a standard exception '%s'", place, exception.what());
+        DebugManager::log(LogLevel::Error, "%s ended with a standard exception '%s'", place,
+                          exception.what());
     } catch (...) {
         DebugManager::log(LogLevel::Error, "%s ended with an unknown exception", place);
     }

@@ -2,7 +2,9 @@
 
 #include "Core/Utility/DebugManager.h"
 
+#include <chrono>
 #include <mutex>
+#include <thread>
 
 // What the tests of several classes need.
 
@@ -15,6 +17,18 @@ public:
 private:
     std::atomic<int>& deaths_;
 };
+
+// Waits for what other threads bring about; false when it takes longer than any sound run.
+template <class Condition>
+bool comesTrue(Condition condition) {
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    while (!condition()) {
+        if (std::chrono::steady_clock::now() > end)
+            return false;
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    return true;
+}
 
 // Collects what any thread logs while it lives, a line such as "Warning: text" for each message.
 class LogCapture {

@@ -5,7 +5,9 @@
 #include "Core/Utility/PhysicalUnits.h"
 #include "Core/Utility/TextFormat.h"
 
+#include <array>
 #include <atomic>
+#include <bit>
 #include <compare>
 #include <mutex>
 #include <typeindex>
@@ -22,7 +24,8 @@ constexpr int64_t smallestShared = -10, largestShared = 100;
 int64_t sharedIndex(const BaseNumber::Value& value) {
     if (value.kind == BaseNumber::Kind::Boolean)
         return largestShared - smallestShared + 1 + value.boolean;
-    if (value.kind == BaseNumber::Kind::Integer && value.integer >= smallestShared && value.integer <= largestShared)
+    if (value.kind == BaseNumber::Kind::Integer && value.integer >= smallestShared &&
+        value.integer <= largestShared)
         return value.integer - smallestShared;
     return -1;
 }
@@ -73,7 +76,8 @@ int64_t BaseNumber::int64Value() const {
         return value_.integer;
     constexpr double limit = 0x1p63;
     const double rounded = std::floor(doubleValue() + 0.5);
-    return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded) : std::numeric_limits<int64_t>::min();
+    return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded)
+                                                : std::numeric_limits<int64_t>::min();
 }
 
 // BaseImmutableObject and BaseObject
@@ -84,7 +88,9 @@ uint32_t BaseNumber::hash() const {
     return hashBytes(&number, sizeof(number));
 }
 
-NN<BaseImmutableObject> BaseNumber::mutableCopy() const { return makeObject<BaseMutableNumber>(value_); }
+NN<BaseImmutableObject> BaseNumber::mutableCopy() const {
+    return makeObject<BaseMutableNumber>(value_);
+}
 
 bool BaseNumber::isEqual(const BaseObject& object) const {
     if (object.getClass().text() != className)
@@ -99,7 +105,8 @@ bool BaseNumber::isEqual(const BaseObject& object) const {
         return std::bit_cast<uint64_t>(value_.doubleNumber) == std::bit_cast<uint64_t>(other.doubleNumber);
     if (isReal(value_.kind) && isReal(other.kind)) // 0.1 and 0.1F are equal
         return std::bit_cast<uint32_t>(static_cast<float>(doubleValue())) ==
-               std::bit_cast<uint32_t>(static_cast<float>(static_cast<const BaseNumber&>(object).doubleValue()));
+               std::bit_cast<uint32_t>(
+                   static_cast<float>(static_cast<const BaseNumber&>(object).doubleValue()));
     return doubleValue() == static_cast<const BaseNumber&>(object).doubleValue();
 }
 
@@ -115,7 +122,9 @@ int BaseNumber::compare(const BaseObject& object) const {
     return (order > 0) - (order < 0);
 }
 
-LiteralString BaseNumber::getClass() const { return className; }
+LiteralString BaseNumber::getClass() const {
+    return className;
+}
 
 namespace {
 const char* textOfNonFinite(double number, bool withJSONExtras) {
@@ -161,7 +170,8 @@ NN<BaseObject> BaseNumber::textForFormat(uint16_t formatCode) const {
         return text.makeString();
     if (kind() == Kind::Boolean)
         return BaseString::stringWithFormat("<%S />", text.makeString());
-    return BaseString::stringWithFormat(isReal ? LiteralString("<real>%S</real>") : LiteralString("<integer>%S</integer>"),
+    return BaseString::stringWithFormat(isReal ? LiteralString("<real>%S</real>")
+                                               : LiteralString("<integer>%S</integer>"),
                                         text.makeString());
 }
 
@@ -175,7 +185,8 @@ Owned<BaseObject> BaseMutableNumber::copy(CopyMode) const {
 
 uint8_t KnownEnumerationsTypes::codeForType(const std::type_info& type) {
     static constinit LightMutex lock;
-    static auto& codes = *new std::unordered_map<std::type_index, uint8_t>; // guarded by the lock; outlives every thread
+    static auto& codes =
+        *new std::unordered_map<std::type_index, uint8_t>; // guarded by the lock; outlives every thread
     {
         const ReadGuard guard(lock);
         const auto found = codes.find(type);
@@ -184,5 +195,7 @@ uint8_t KnownEnumerationsTypes::codeForType(const std::type_info& type) {
     }
     constexpr size_t mostTypes = 255;
     const WriteGuard guard(lock);
-    return codes.size() < mostTypes ? codes.try_emplace(type, static_cast<uint8_t>(codes.size() + 1)).first->second : 0;
+    return codes.size() < mostTypes
+               ? codes.try_emplace(type, static_cast<uint8_t>(codes.size() + 1)).first->second
+               : 0;
 }

@@ -2,11 +2,9 @@
 
 #include "Core/Utility/BaseImmutableObject.h"
 
-#include <array>
-
-// The number of every numeric JSON field, setting and database column: a 64-bit integer, a boolean, a double or a
-// float, with a tag. The tag of a real number is the physical dimension of its value, which is then in SI units;
-// that of an integer is the code of the enumeration it belongs to. 0 is none.
+// The number of every numeric JSON field, setting and database column: a 64-bit integer, a boolean, a double
+// or a float, with a tag. The tag of a real number is the physical dimension of its value, which is then in
+// SI units; that of an integer is the code of the enumeration it belongs to. 0 is none.
 class BaseNumber : public BaseImmutableObject {
 public:
     static const char className[];
@@ -23,12 +21,16 @@ public:
         Kind kind;
         uint8_t tag;
     };
-    static Value valueWithInteger(int64_t value, uint8_t tag = 0) { return {{.integer = value}, Kind::Integer, tag}; }
+    static Value valueWithInteger(int64_t value, uint8_t tag = 0) {
+        return {{.integer = value}, Kind::Integer, tag};
+    }
     static Value valueWithBool(bool value) { return {{.boolean = value}, Kind::Boolean, 0}; }
     static Value valueWithDouble(double value, uint8_t tag = 0) {
         return {{.doubleNumber = value}, Kind::Double, tag};
     }
-    static Value valueWithFloat(float value, uint8_t tag = 0) { return {{.floatNumber = value}, Kind::Float, tag}; }
+    static Value valueWithFloat(float value, uint8_t tag = 0) {
+        return {{.floatNumber = value}, Kind::Float, tag};
+    }
 
     // Small integers and the booleans are one shared object for each value and tag.
     static NN<BaseNumber> numberWithValue(Value value);
@@ -82,4 +84,6 @@ public:
     static uint8_t codeForType(const std::type_info& type);
 };
 
-inline PN<BaseNumber> asBaseNumber(PN<BaseObject> object) { return asClass<BaseNumber>(std::move(object)); }
+inline PN<BaseNumber> asBaseNumber(PN<BaseObject> object) {
+    return asClass<BaseNumber>(std::move(object));
+}

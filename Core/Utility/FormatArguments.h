@@ -8,8 +8,9 @@
 
 // The type codes of arguments, one byte each, that every formatting call passes beside its format.
 namespace FormatArgumentType {
-constexpr uint8_t boolean = 1, character = 2, integer = 3, unsignedInteger = 4, longInteger = 5, unsignedLong = 6,
-                  floatNumber = 7, doubleNumber = 8, text = 9, string = 10, object = 11, pointer = 12,
+constexpr uint8_t boolean = 1, character = 2, integer = 3, unsignedInteger = 4, longInteger = 5,
+                  unsignedLong = 6, floatNumber = 7, doubleNumber = 8, text = 9, string = 10, object = 11,
+                  pointer = 12,
                   unitValue = 24; // and above: plus the code of the dimension
 } // namespace FormatArgumentType
 

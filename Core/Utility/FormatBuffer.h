@@ -5,8 +5,8 @@
 
 #include <cstring>
 
-// The growable byte buffer that texts are built in: 1024 bytes in place, then a heap block. A local variable of
-// one thread.
+// The growable byte buffer that texts are built in: 1024 bytes in place, then a heap block. A local variable
+// of one thread.
 class FormatBuffer {
 public:
     FormatBuffer() = default;
@@ -40,7 +40,8 @@ public:
     void appendQuoted(TextView text, Quote quote = Quote::Double);
     template <class... T>
     void appendFormat(LiteralString format, const T&... arguments) {
-        withFormatArguments([&](const FormatArguments& packed) { appendFormatV(format, packed); }, arguments...);
+        withFormatArguments([&](const FormatArguments& packed) { appendFormatV(format, packed); },
+                            arguments...);
     }
     // The core of every formatting call (StringFormatter.cpp).
     void appendFormatV(LiteralString format, const FormatArguments& arguments);

@@ -7,11 +7,13 @@
 #include <cstdlib>
 
 namespace {
-constexpr int widest = 99;        // wider fields and longer fractions are cut to it
+constexpr int widest = 99;         // wider fields and longer fractions are cut to it
 constexpr size_t numberSize = 512; // holds the largest double with its sign, point and `widest` decimals
 constexpr int largestCount = 0xFFFF;
 
-bool isDigit(char character) { return character >= '0' && character <= '9'; }
+bool isDigit(char character) {
+    return character >= '0' && character <= '9';
+}
 
 int readDigits(const char*& text) {
     int count = 0;
@@ -20,11 +22,11 @@ int readDigits(const char*& text) {
     return count;
 }
 
-int readCount(const char*& text) {
-    if (*text != '*')
-        return readDigits(text);
-    ++text;
-    return FormatConversion::fromArgument;
+// A '*' counts as 0 until its argument is taken.
+int readCount(const char*& text, bool& isTakenFromArgument) {
+    isTakenFromArgument = *text == '*';
+    text += isTakenFromArgument;
+    return readDigits(text);
 }
 } // namespace
 
@@ -42,9 +44,9 @@ FormatConversion FormatConversion::read(const char*& text) {
     while (*text == '-' || *text == '+' || *text == ' ' || *text == '#' || *text == '0')
         ++text;
     result.flags = {flags, static_cast<size_t>(text - flags)};
-    result.width = readCount(text);
+    result.width = readCount(text, result.takesWidth);
     if (*text == '.')
-        result.precision = readCount(++text);
+        result.precision = readCount(++text, result.takesPrecision);
     while (*text == 'h' || *text == 'l' || *text == 'L' || *text == 'z')
         ++text;
     result.letter = *text;
@@ -57,7 +59,8 @@ void FormatConversion::appendInteger(FormatBuffer& buffer, int64_t value) const 
     if (!isPlain() || precision >= 0 || (letter != 'd' && letter != 'i'))
         return appendByPrintf(buffer, "ll", value);
     char digits[24];
-    buffer.appendBytes(digits, static_cast<size_t>(std::to_chars(digits, std::end(digits), value).ptr - digits));
+    buffer.appendBytes(digits,
+                       static_cast<size_t>(std::to_chars(digits, std::end(digits), value).ptr - digits));
 }
 
 void FormatConversion::appendReal(FormatBuffer& buffer, double value) const {
@@ -84,8 +87,9 @@ void FormatConversion::appendByPrintf(FormatBuffer& buffer, const char* lengthMo
     *end++ = letter;
     *end = 0;
     char number[numberSize];
-    const int length = Platform::formatNumber(number, sizeof(number), format, std::clamp(width, -widest, widest),
-                                              std::min(precision, widest), value);
+    const int length =
+        Platform::formatNumber(number, sizeof(number), format, std::clamp(width, -widest, widest),
+                               std::min(precision, widest), value);
     buffer.appendBytes(number, static_cast<size_t>(length));
 }
 

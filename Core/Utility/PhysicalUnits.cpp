@@ -102,9 +102,9 @@ constexpr PhysicalUnit otherUnits[] = {{"[?]", "", 1, 1}};
 
 // By dimension code.
 constexpr std::span<const PhysicalUnit> dimensions[] = {
-    scalarUnits,       massUnits,      distanceUnits,    perDistanceUnits, areaUnits,  densityUnits,
-    speedUnits,        timeUnits,      accelerationUnits, frequencyUnits,  temperatureUnits, pressureUnits,
-    angleUnits,        angleRateUnits, perAngleUnits,    massFlowRateUnits, momentUnits, otherUnits,
+    scalarUnits, massUnits,      distanceUnits,     perDistanceUnits,  areaUnits,        densityUnits,
+    speedUnits,  timeUnits,      accelerationUnits, frequencyUnits,    temperatureUnits, pressureUnits,
+    angleUnits,  angleRateUnits, perAngleUnits,     massFlowRateUnits, momentUnits,      otherUnits,
 };
 static_assert(std::size(dimensions) == Dimension::other + 1);
 
@@ -129,7 +129,9 @@ UnitsByName makeUnitsByName() {
     return result;
 }
 
-const PhysicalUnit& temperatureUnit(TemperatureUnit unit) { return temperatureUnits[static_cast<size_t>(unit)]; }
+const PhysicalUnit& temperatureUnit(TemperatureUnit unit) {
+    return temperatureUnits[static_cast<size_t>(unit)];
+}
 } // namespace
 
 std::span<const PhysicalUnit> unitsOfDimension(uint8_t dimension) {
@@ -139,7 +141,8 @@ std::span<const PhysicalUnit> unitsOfDimension(uint8_t dimension) {
 uint8_t unitForName(TextView name, const PhysicalUnit*& unit) {
     static const UnitsByName& unitsByName = *new UnitsByName(makeUnitsByName()); // outlives every thread
     const auto found = unitsByName.find(name);
-    const NamedUnit result = found == unitsByName.end() ? NamedUnit{Dimension::scalar, scalarUnits} : found->second;
+    const NamedUnit result =
+        found == unitsByName.end() ? NamedUnit{Dimension::scalar, scalarUnits} : found->second;
     unit = result.unit;
     return result.dimension;
 }
@@ -168,8 +171,12 @@ PN<BaseString> siUnitSymbol(uint8_t dimension) {
     return *symbol ? BaseString::stringWithBytes(symbol) : PN<BaseString>();
 }
 
-double temperatureToKelvin(double value, TemperatureUnit unit) { return temperatureUnit(unit).toSI(value); }
-double temperatureFromKelvin(double kelvin, TemperatureUnit unit) { return temperatureUnit(unit).fromSI(kelvin); }
+double temperatureToKelvin(double value, TemperatureUnit unit) {
+    return temperatureUnit(unit).toSI(value);
+}
+double temperatureFromKelvin(double kelvin, TemperatureUnit unit) {
+    return temperatureUnit(unit).fromSI(kelvin);
+}
 
 namespace {
 constexpr TextView defaultUnitFormat = "%.15g []|-";

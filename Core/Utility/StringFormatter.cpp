@@ -11,72 +11,40 @@
 namespace {
 namespace Type = FormatArgumentType;
 
-bool isText(uint8_t type) { return type == Type::text || type == Type::string; }
-bool isNumber(uint8_t type) { return type >= Type::integer && type <= Type::doubleNumber; }
+bool isText(uint8_t type) {
+    return type == Type::text || type == Type::string;
+}
 bool isReal(uint8_t type) {
     return type == Type::floatNumber || type == Type::doubleNumber || type >= Type::unitValue;
 }
 
-// Whether a conversion can show an argument of the type.
-bool accepts(char letter, uint8_t type) {
-    switch (letter) {
-    case 's':
-    case 'S':
-    case 'q':
-    case 'P':
-        return true;
-    case 'd':
-    case 'i':
-    case 'o':
-    case 'u':
-    case 'x':
-    case 'X':
-        return type == Type::boolean || (isNumber(type) && !isReal(type)) || type == Type::object;
-    case 'f':
-    case 'F':
-    case 'e':
-    case 'E':
-    case 'g':
-    case 'G':
-    case 'a':
-    case 'A':
-        return isReal(type) || type == Type::object;
-    case 'k':
-        return isNumber(type) || isReal(type) || type == Type::object;
-    case 'c':
-        return type == Type::character;
-    case 'p':
-        return isText(type) || type == Type::object || type == Type::pointer;
-    case '@':
-        return type == Type::string || type == Type::object;
-    case 'U':
-        return type >= Type::unitValue;
-    default:
-        return false;
-    }
-}
-
-// The conversion that shows an argument where the format has none that can.
-char ownConversion(uint8_t type) {
+// The conversions that can show an argument of the type. The first stands in for any other that a format asks
+// for.
+std::string_view conversionsFor(uint8_t type) {
     switch (type) {
-    case Type::character:
-        return 'c';
     case Type::boolean:
+        return "dsSiuoxXqP";
+    case Type::character:
+        return "csSqP";
     case Type::integer:
     case Type::longInteger:
-        return 'd';
+        return "dsSiuoxXkqP";
     case Type::unsignedInteger:
     case Type::unsignedLong:
-        return 'u';
+        return "usSdioxXkqP";
+    case Type::floatNumber:
+    case Type::doubleNumber:
+        return "fgsSFeEGaAkqP";
     case Type::text:
+        return "sSqPp";
     case Type::string:
-        return 's';
+        return "Ss@qPp";
     case Type::object:
-        return '@';
+        return "@sSdiuoxXfFeEgGaAkqPp";
     case Type::pointer:
-        return 'p';
-    default:
-        return 'f';
+        return "psSqP";
+    default: // unit values
+        return "fgsSFeEGaAkqPU";
     }
 }
 
@@ -116,7 +84,7 @@ public:
 private:
     uint8_t nextType() const { return static_cast<uint8_t>(types_[next_]); }
     int takeCount();
-    void appendArgument(FormatConversion conversion, const char* restOfFormat);
+    void appendArgument(FormatConversion& conversion, const char* restOfFormat);
     void appendWithPrefix(const FormatConversion& conversion, uint8_t type, FormatArgument argument);
     TextView textOf(uint8_t type, FormatArgument argument);
     template <class... Number>
@@ -145,17 +113,19 @@ void StringFormatter::append(const char* format) {
         }
         if (conversion.position)
             next_ = std::min(static_cast<size_t>(conversion.position) - 1, std::strlen(types_));
-        if (conversion.width == FormatConversion::fromArgument)
+        if (conversion.takesWidth)
             conversion.width = takeCount();
-        if (conversion.precision == FormatConversion::fromArgument)
+        if (conversion.takesPrecision)
             conversion.precision = takeCount();
         if (!nextType())
             return buffer_.appendByte('%');
         appendArgument(conversion, format);
     }
     // Arguments that the format leaves out follow at the end.
-    for (next_ = taken_; nextType();)
-        appendArgument({}, "");
+    for (next_ = taken_; nextType();) {
+        FormatConversion conversion;
+        appendArgument(conversion, format);
+    }
 }
 
 // The value of a '*'; one that no int stands for counts as 0.
@@ -165,11 +135,12 @@ int StringFormatter::takeCount() {
     return static_cast<int>(values_[next_++].integer);
 }
 
-void StringFormatter::appendArgument(FormatConversion conversion, const char* restOfFormat) {
+void StringFormatter::appendArgument(FormatConversion& conversion, const char* restOfFormat) {
     const uint8_t type = nextType();
     const FormatArgument argument = values_[next_++];
-    if (!accepts(conversion.letter, type))
-        conversion.letter = ownConversion(type);
+    const std::string_view conversions = conversionsFor(type);
+    if (conversions.find(conversion.letter) == std::string_view::npos)
+        conversion.letter = conversions[0];
     switch (conversion.letter) {
     case 'c':
         buffer_.appendByte(static_cast<char>(argument.integer));
@@ -193,13 +164,15 @@ void StringFormatter::appendArgument(FormatConversion conversion, const char* re
     }
     case 'q':
         if (isText(type) || type == Type::object)
-            buffer_.appendQuoted(type == Type::object && !argument.object ? TextView() : textOf(type, argument),
-                                 conversion.hasFlag('#') ? FormatBuffer::Quote::Single : FormatBuffer::Quote::Double);
+            buffer_.appendQuoted(
+                type == Type::object && !argument.object ? TextView() : textOf(type, argument),
+                conversion.hasFlag('#') ? FormatBuffer::Quote::Single : FormatBuffer::Quote::Double);
         break;
     case '@':
         // The width is the format code.
-        buffer_.appendString(argument.object ? objectText(argument.object, static_cast<uint16_t>(conversion.width))
-                                             : "(null)");
+        buffer_.appendString(argument.object
+                                 ? objectText(argument.object, static_cast<uint16_t>(conversion.width))
+                                 : "(null)");
         break;
     case 'P':
         if (isText(type)) {
@@ -267,8 +240,10 @@ TextView StringFormatter::textOf(uint8_t type, FormatArgument argument) {
     }
 }
 
-// A number with the SI prefix that leaves it at most as many digits before the point as the width says, at least 3.
-void StringFormatter::appendWithPrefix(const FormatConversion& conversion, uint8_t type, FormatArgument argument) {
+// A number with the SI prefix that leaves it at most as many digits before the point as the width says, at
+// least 3.
+void StringFormatter::appendWithPrefix(const FormatConversion& conversion, uint8_t type,
+                                       FormatArgument argument) {
     static constexpr const char* prefixesUp[] = {"", "k", "M", "G", "T", "P", "E", "Z", "Y", "R", "Q"};
     static constexpr const char* prefixesDown[] = {"", "m", "μ", "n", "p", "f", "a", "z", "y", "r", "q"};
     constexpr int steps = 10;

@@ -172,15 +172,21 @@ TEST(BaseObjectThreads, countsReachTheProcessInThousands) {
     }).join();
 }
 
-TEST(BaseObjectThreads, ownersComeAndGoOnManyThreads) {
+TEST(BaseObjectThreads, theLastOfManyOwnersDestroys) {
+    constexpr int count = 20000;
     std::atomic<int> deaths = 0;
-    for (int round = 0; round < 2000; ++round) {
-        const Owned<BaseObject> object = makeObject<LifetimeProbe>(deaths);
-        std::vector<std::thread> threads;
-        for (int i = 0; i < 2; ++i)
-            threads.emplace_back([held = object] { const Owned<BaseObject> another = held; });
-        for (std::thread& thread : threads)
-            thread.join();
-    }
-    EXPECT_EQ(deaths, 2000);
+    std::vector<Owned<BaseObject>> objects;
+    for (int i = 0; i < count; ++i)
+        objects.push_back(makeObject<LifetimeProbe>(deaths));
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([held = objects]() mutable {
+            for (Owned<BaseObject>& object : held)
+                object = nullptr;
+        });
+    for (Owned<BaseObject>& object : objects)
+        object = nullptr;
+    for (std::thread& thread : threads)
+        thread.join();
+    EXPECT_EQ(deaths, count);
 }

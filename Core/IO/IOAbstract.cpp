@@ -208,7 +208,7 @@ public:
     TextView nextText() {
         if (*type_ == FormatArgumentType::string)
             return static_cast<const BaseString*>(next().object);
-        return *type_ == FormatArgumentType::text ? next().text : nullptr;
+        return *type_ == FormatArgumentType::text ? TextView(next().text) : TextView();
     }
     const void* nextPointer() { return *type_ == FormatArgumentType::pointer ? next().pointer : nullptr; }
 

@@ -11,7 +11,9 @@ ZoneOffset offsetIn(const date::time_zone& zone, int64_t timestamp) {
 }
 } // namespace
 
-ZoneOffset offsetInCurrentZone(int64_t timestamp) { return offsetIn(*date::current_zone(), timestamp); }
+ZoneOffset offsetInCurrentZone(int64_t timestamp) {
+    return offsetIn(*date::current_zone(), timestamp);
+}
 
 ZoneOffset offsetInZone(const std::string& name, int64_t timestamp) {
     return offsetIn(*date::locate_zone(name), timestamp);

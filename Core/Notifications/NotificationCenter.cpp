@@ -1,6 +1,7 @@
 #include "Core/Notifications/NotificationCenter.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/BaseException.h"
@@ -22,7 +23,9 @@ constinit LazyStaticPointer<NotificationCenter> sharedCenter([] {
 });
 } // namespace
 
-NN<NotificationCenter> NotificationCenter::sharedInstance() { return sharedCenter.get(); }
+NN<NotificationCenter> NotificationCenter::sharedInstance() {
+    return sharedCenter.get();
+}
 
 NotificationCenter::NotificationCenter() : BaseThread(static_cast<BaseObject&>(*this)) {
     if (const auto path = Platform::environmentVariable("QOR_NOTIFICATION_LOG"))
@@ -30,19 +33,18 @@ NotificationCenter::NotificationCenter() : BaseThread(static_cast<BaseObject&>(*
             DebugManager::log(LogLevel::Error, "Cannot open notification logging file %s", path->c_str());
 }
 
-NotificationCenter::~NotificationCenter() { stop(); }
+NotificationCenter::~NotificationCenter() {
+    stop();
+}
 
-LiteralString NotificationCenter::getClass() const { return "NotificationCenter"; }
+LiteralString NotificationCenter::getClass() const {
+    return "NotificationCenter";
+}
 
 // The center's own thread only serves deliveries that are posted to it.
 void NotificationCenter::run() {
     while (runLoopStep())
         waitUntil([] { return false; });
-}
-
-void NotificationCenter::startOwnThread() {
-    static std::once_flag started;
-    std::call_once(started, [&] { start(); });
 }
 
 // Subscriptions
@@ -62,7 +64,7 @@ void NotificationCenter::subscribe(const NN<BaseObject>& subscriber, const NN<Ba
     const NN<NotificationSubscription> subscription =
         makeObject<NotificationSubscriptionCPP>(chosen, subscriber->getWeakReference(), std::move(function));
     if (chosen == NotificationThread::Center)
-        startOwnThread();
+        std::call_once(threadStart_, [&] { start(); });
     if (initialData) {
         const PN<BaseObject> sender = BaseDictionary::objectForKey(initialData, "_sender");
         dispatchMessage(mode, makeObject<NotificationMessage>(name, initialData, sender ? sender : subscriber,
@@ -79,8 +81,9 @@ void NotificationCenter::addSubscription(const NN<BaseString>& name,
     static_cast<BaseArray&>(*list).addObject(subscription);
 }
 
-uint32_t NotificationCenter::removeSubscriptions(const NN<BaseString>& name,
-                                                 FunctionRef<bool(const NN<NotificationSubscription>&)> isRemoved) {
+uint32_t
+NotificationCenter::removeSubscriptions(const NN<BaseString>& name,
+                                        FunctionRef<bool(const NN<NotificationSubscription>&)> isRemoved) {
     const PN<BaseArray> list = subscriptionsFor(name);
     return list ? list->removeObjectsPassingTest([&](const NN<BaseObject>& subscription) {
         return isRemoved(borrowNonNull(static_cast<const NotificationSubscription*>(subscription.get())));
@@ -101,32 +104,28 @@ bool NotificationCenter::hasSubscriber(const NN<BaseString>& name) const {
 // Notifying
 
 namespace {
-// Calls the completion when the last of several deliveries is done.
-class Counter final : public BaseObject {
+// Every delivery of a notification holds it; the last one to let go calls the completion.
+class Completion final : public BaseObject {
 public:
-    Counter(uint32_t total, Owned<BaseFunction<void(unsigned)>> completion)
-        : total_(total), remaining_(total), completion_(std::move(completion)) {}
-
-    void countOne() {
-        if (--remaining_ == 0)
-            (*completion_)(total_);
+    Completion(Owned<BaseFunction<void(unsigned)>> function, uint32_t count)
+        : function_(std::move(function)), count_(count) {}
+    ~Completion() override {
+        runDeferredBlock(BaseFunction<void()>::make([&] { (*function_)(count_); }));
     }
 
 private:
-    const uint32_t total_;
-    std::atomic<uint32_t> remaining_;
-    const Owned<BaseFunction<void(unsigned)>> completion_;
+    const Owned<BaseFunction<void(unsigned)>> function_;
+    const uint32_t count_;
 };
 } // namespace
 
 void NotificationCenter::notify(const NN<BaseString>& name, const PN<BaseDictionary>& data,
                                 const PN<BaseObject>& sender, FunctionArgument<void(unsigned)> completion) {
     BaseAutoreleasePool pool;
-    // Deliveries go to a snapshot: who subscribes or unsubscribes meanwhile does not change this notification.
-    const PN<BaseArray> list = subscriptionsFor(name);
-    const Owned<BaseObject> snapshot = list ? list->copy(CopyMode::Shared) : makeObject<BaseArray>();
-    const auto& receivers = static_cast<const BaseArray&>(*snapshot);
-    const uint32_t count = BaseArray::count(borrow(&receivers));
+    // Deliveries go to a snapshot: who comes or goes meanwhile does not change them.
+    const Owned<BaseArray> receivers = makeObject<BaseArray>();
+    receivers->addObjectsFromArray(subscriptionsFor(name));
+    const uint32_t count = BaseArray::count(receivers);
 
     uint32_t id = 0;
     if (isLogOpen_) {
@@ -138,24 +137,17 @@ void NotificationCenter::notify(const NN<BaseString>& name, const PN<BaseDiction
             {"id", id},
             {"cnt", count},
             {"thread", currentThreadLabel()},
-            {"sender", sender ? BaseString::stringWithFormat("%S (%p)", sender->classDescription(),
-                                                             static_cast<const void*>(sender.get()))
-                              : PN<BaseString>()},
+            {"sender", descriptionOf(sender)},
         }));
-    }
-    Owned<BaseFunction<void()>> done;
-    if (completion && count) {
-        const Owned<Counter> counter = makeObject<Counter>(count, std::move(completion));
-        done = BaseFunction<void()>::make([counter] { counter->countOne(); });
-    } else if (completion) {
-        (*completion)(0);
     }
     DebugManager::log(LogLevel::Verbose, "Notified %q to %d subscribers", name, count);
 
-    for (const auto& subscription : BaseArray::items<NotificationSubscription>(borrow(&receivers))) {
+    const Owned<Completion> held =
+        completion ? makeObject<Completion>(std::move(completion), count) : nullptr;
+    for (const auto& subscription : BaseArray::items<NotificationSubscription>(receivers)) {
         BaseAutoreleasePool deliveryPool;
         dispatchMessage(subscription->mode(),
-                        makeObject<NotificationMessage>(name, data, sender, subscription, done, id));
+                        makeObject<NotificationMessage>(name, data, sender, subscription, held, id));
     }
     if (!count && name->text().find("::") != std::string_view::npos)
         DebugManager::log(LogLevel::Info, "No object responded to method '%s'", name);
@@ -165,18 +157,19 @@ void NotificationCenter::notify(const NN<BaseString>& name, const PN<BaseDiction
                                 const PN<BaseObject>& sender, Wait wait) {
     if (wait == Wait::No)
         return notify(name, data, sender);
-    std::binary_semaphore isDone(0);
-    notify(name, data, sender, [&](unsigned) { isDone.release(); });
-    isDone.acquire();
+    // Shared, since the last delivery may still be inside release() when this function returns.
+    const auto isDone = std::make_shared<std::binary_semaphore>(0);
+    notify(name, data, sender, [isDone](unsigned) { isDone->release(); });
+    isDone->acquire();
 }
 
-NN<BaseNumber> NotificationCenter::notifyAfterDelay(const NN<BaseString>& name, const PN<BaseDictionary>& data,
+NN<BaseNumber> NotificationCenter::notifyAfterDelay(const NN<BaseString>& name,
+                                                    const PN<BaseDictionary>& data,
                                                     const PN<BaseObject>& sender, double delaySeconds) {
     const auto number = BaseTimer::scheduleWithFreeNumber(
         delaySeconds, NN<BaseObject>(*this),
-        [this, name = Owned<BaseString>(name), data = Owned<BaseDictionary>(data), sender = Owned<BaseObject>(sender)] {
-            notify(name, data, sender);
-        },
+        [this, name = Owned<BaseString>(name), data = Owned<BaseDictionary>(data),
+         sender = Owned<BaseObject>(sender)] { notify(name, data, sender); },
         TimerOptions::OneShot);
     if (!number)
         throw BaseException("Timers count exceed 255"_S);
@@ -211,7 +204,24 @@ void NotificationCenter::dispatchMessage(NotificationThread mode, const NN<Notif
 
 bool NotificationCenter::openNotificationLogFile(const PN<BaseString>& fileName) {
     const std::lock_guard lock(logMutex_);
-    log_ = fileName ? BaseFile::openAtPath(fileName, BaseFile::CreateReadWrite) : nullptr;
+    isLogOfSetting_ = false;
+    return replaceLog(fileName);
+}
+
+void NotificationCenter::applyLogSetting(bool isOn) {
+    const std::lock_guard lock(logMutex_);
+    if (isOn)
+        replaceLog(BaseString::stringWithFormat(
+            "%s/notifications_%.0f.log", StoragePaths::documentsDirectory(), BaseDate::getTimestamp()));
+    else if (isLogOfSetting_)
+        replaceLog(nullptr);
+    isLogOfSetting_ = isOn;
+}
+
+bool NotificationCenter::replaceLog(const PN<BaseString>& fileName) {
+    log_ = nullptr; // first, in case it is the same file
+    if (fileName)
+        log_ = BaseFile::openAtPath(fileName, BaseFile::CreateReadWrite);
     isLogOpen_ = static_cast<bool>(log_);
     return isLogOpen_;
 }
@@ -227,4 +237,11 @@ void NotificationCenter::writeToLog(const NN<BaseDictionary>& line) {
 NN<BaseString> NotificationCenter::currentThreadLabel() {
     const NN<BaseString> name = getCurrentThread().threadName();
     return name->hasPrefix("DummyThread") && isMainThread() ? "Event"_S : name;
+}
+
+PN<BaseString> NotificationCenter::descriptionOf(const PN<BaseObject>& object) {
+    if (!object)
+        return nullptr;
+    return BaseString::stringWithFormat("%S (%p)", object->classDescription(),
+                                        static_cast<const void*>(object.get()));
 }

@@ -4,6 +4,8 @@
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/ExceptionGuard.h"
 
+// Subscriptions
+
 void NotificationSubscriptionCPP::deliver(const NN<NotificationMessage>& message) {
     const PN<BaseObject> living = subscriber();
     if (!living)
@@ -15,41 +17,36 @@ void NotificationSubscriptionCPP::deliver(const NN<NotificationMessage>& message
 }
 
 PN<BaseString> NotificationSubscriptionCPP::subscriberDescription() const {
-    const PN<BaseObject> living = subscriber();
-    return living ? BaseString::stringWithFormat("%S (%p)", living->classDescription(),
-                                                 static_cast<const void*>(living.get()))
-                  : PN<BaseString>();
+    return NotificationCenter::descriptionOf(subscriber());
 }
 
-NotificationMessage::NotificationMessage(const PN<BaseString>& name, const PN<BaseDictionary>& data,
+// Messages
+
+NotificationMessage::NotificationMessage(const NN<BaseString>& name, const PN<BaseDictionary>& data,
                                          const PN<BaseObject>& sender,
                                          const NN<NotificationSubscription>& subscription,
-                                         FunctionArgument<void()> done, uint32_t id)
+                                         const PN<BaseObject>& completion, uint32_t id)
     : name_(name), data_(data), sender_(sender ? sender->getWeakReference() : PN<WeakRefObject>()),
-      subscription_(subscription), done_(std::move(done)), id_(id) {}
-
-NotificationMessage::~NotificationMessage() { finish(); }
-
-void NotificationMessage::finish() {
-    if (!isFinished_.exchange(true) && done_)
-        runGuarded("NotificationMessage::finish", [&] { (*done_)(); });
-}
+      subscription_(subscription), completion_(completion), id_(id) {}
 
 void NotificationMessage::executeNotification() {
     BaseAutoreleasePool pool;
     const double start = id_ ? BaseDate::getTimestamp() : 0;
     runGuarded("NotificationMessage::executeNotification",
                [&] { subscription_->deliver(NN<NotificationMessage>(*this)); });
-    if (id_) {
-        const UnitValue<Dimension::time> duration{BaseDate::getTimestamp() - start};
-        NotificationCenter::sharedInstance()->writeToLog(BaseDictionary::dictionaryWithKeysAndValues({
-            {"msg", name_},
-            {"id", id_},
-            {"ts", start},
-            {"duration", BaseString::stringWithFormat("% 4k", duration)},
-            {"thread", NotificationCenter::currentThreadLabel()},
-            {"owner", subscription_->subscriberDescription()},
-        }));
-    }
-    finish();
+    if (id_)
+        writeToLog(start);
+    completion_ = nullptr;
+}
+
+void NotificationMessage::writeToLog(double start) const {
+    const UnitValue<Dimension::time> duration{BaseDate::getTimestamp() - start};
+    NotificationCenter::sharedInstance()->writeToLog(BaseDictionary::dictionaryWithKeysAndValues({
+        {"msg", name_},
+        {"id", id_},
+        {"ts", start},
+        {"duration", BaseString::stringWithFormat("% 4k", duration)},
+        {"thread", NotificationCenter::currentThreadLabel()},
+        {"owner", subscription_->subscriberDescription()},
+    }));
 }

@@ -17,7 +17,8 @@ public:
     virtual PN<BaseString> subscriberDescription() const = 0;
     // The subscribing object, when there is one and it lives.
     virtual PN<BaseObject> subscriber() const { return nullptr; }
-    // Whether the subscription is the one of this object. Compares addresses: it runs under a lock.
+    // Whether the subscription is that of this object. Compares addresses, since resolving the reference
+    // could destroy the object, whose destructor then ends its subscriptions.
     virtual bool isOf(const WeakRefObject&) const { return false; }
 
 protected:
@@ -27,13 +28,14 @@ private:
     const NotificationThread mode_;
 };
 
-// An object of the engine that hears a notification, as long as it lives: through the function, or without one through
-// its receiveNotification.
+// An object of the engine that hears a notification, as long as it lives: through the function, or without
+// one through its receiveNotification.
 class NotificationSubscriptionCPP final : public NotificationSubscription {
 public:
     using Function = BaseFunction<void(const NN<NotificationMessage>&)>;
 
-    NotificationSubscriptionCPP(NotificationThread mode, const NN<WeakRefObject>& subscriber, Owned<Function> function)
+    NotificationSubscriptionCPP(NotificationThread mode, const NN<WeakRefObject>& subscriber,
+                                Owned<Function> function)
         : NotificationSubscription(mode), subscriber_(subscriber), function_(std::move(function)) {}
 
     // NotificationSubscription
@@ -50,12 +52,11 @@ private:
 // A notification on its way to one subscription.
 class NotificationMessage final : public BaseObject {
 public:
-    // `done` is called once: after the delivery, or when the message is dropped. `id` is the notification's number in
-    // the notification log, 0 while none is open.
-    NotificationMessage(const PN<BaseString>& name, const PN<BaseDictionary>& data, const PN<BaseObject>& sender,
-                        const NN<NotificationSubscription>& subscription, FunctionArgument<void()> done = nullptr,
-                        uint32_t id = 0);
-    ~NotificationMessage() override;
+    // `completion` is let go after the delivery, or with the message when that is dropped. `id` is the
+    // notification's number in the notification log, 0 while none is open.
+    NotificationMessage(const NN<BaseString>& name, const PN<BaseDictionary>& data,
+                        const PN<BaseObject>& sender, const NN<NotificationSubscription>& subscription,
+                        const PN<BaseObject>& completion = nullptr, uint32_t id = 0);
 
     const PN<BaseString>& name() const { return name_; }
     const PN<BaseDictionary>& data() const { return data_; }
@@ -66,13 +67,12 @@ public:
     void executeNotification();
 
 private:
-    void finish();
+    void writeToLog(double start) const;
 
     const Owned<BaseString> name_;
     const Owned<BaseDictionary> data_;
     const Owned<WeakRefObject> sender_;
     const Owned<NotificationSubscription> subscription_;
-    const Owned<BaseFunction<void()>> done_;
+    Owned<BaseObject> completion_;
     const uint32_t id_;
-    std::atomic<bool> isFinished_{false};
 };

@@ -17,7 +17,9 @@ namespace {
 class PretendingTime final : public BaseObject {
 public:
     PretendingTime(double simulatedStart, double factor) : simulatedStart_(simulatedStart), factor_(factor) {}
-    double simulated(double realTimestamp) const { return simulatedStart_ + (realTimestamp - realStart_) * factor_; }
+    double simulated(double realTimestamp) const {
+        return simulatedStart_ + (realTimestamp - realStart_) * factor_;
+    }
 
 private:
     const double realStart_ = Platform::wallClockSeconds();
@@ -33,19 +35,29 @@ double simulatedTimestamp(double realTimestamp) {
 }
 } // namespace
 
-double BaseDate::getSystemTimestamp() { return Platform::wallClockSeconds(); }
-double BaseDate::getTimestamp() { return simulatedTimestamp(getSystemTimestamp()); }
-bool BaseDate::isSimulatedTime() { return static_cast<bool>(pretendingTime.get()); }
+double BaseDate::getSystemTimestamp() {
+    return Platform::wallClockSeconds();
+}
+double BaseDate::getTimestamp() {
+    return simulatedTimestamp(getSystemTimestamp());
+}
+bool BaseDate::isSimulatedTime() {
+    return static_cast<bool>(pretendingTime.get());
+}
 void BaseDate::setSimulatedTime(double time, double factor) {
     pretendingTime.exchange(makeObject<PretendingTime>(time, factor));
 }
-void BaseDate::resetSimulatedTime() { pretendingTime.exchange(nullptr); }
+void BaseDate::resetSimulatedTime() {
+    pretendingTime.exchange(nullptr);
+}
 
 // Dates
 
 BaseDate::BaseDate() : BaseDate(getTimestamp()) {}
 
-NN<BaseDate> BaseDate::now() { return makeObject<BaseDate>(); }
+NN<BaseDate> BaseDate::now() {
+    return makeObject<BaseDate>();
+}
 
 NN<BaseDate> BaseDate::simulatedDate(double realTimestamp) {
     return makeObject<BaseDate>(simulatedTimestamp(realTimestamp));
@@ -56,7 +68,8 @@ NN<BaseDate> BaseDate::dateWithComponents(int year, int month, int day, int hour
     using namespace std::chrono;
     // A day beyond the end of its month runs on into the next one; a month that is none counts as January.
     const auto firstOfMonth = std::chrono::year(std::clamp(year, 1, 9999)) /
-                              std::chrono::month(month < 1 || month > 12 ? 1 : static_cast<unsigned>(month)) / 1;
+                              std::chrono::month(month < 1 || month > 12 ? 1 : static_cast<unsigned>(month)) /
+                              1;
     const auto daysSince1970 = sys_days(firstOfMonth).time_since_epoch().count() + day - 1;
     const double local = daysSince1970 * 86400.0 + (hour * 60.0 + minute) * 60 + second;
     if (!adapter)
@@ -77,7 +90,8 @@ DateComponents BaseDate::components(const PN<LocalTimeAdapter>& adapter) const {
         result.zoneName = offset.zoneName;
     }
     constexpr double earliest = -62135596800, latest = 253402300799; // the years 1 to 9999
-    const double local = std::isnan(timestamp_) ? 0 : std::clamp(timestamp_ + result.offset, earliest, latest);
+    const double local =
+        std::isnan(timestamp_) ? 0 : std::clamp(timestamp_ + result.offset, earliest, latest);
     const double wholeSeconds = std::floor(local);
 
     const sys_seconds time(seconds(static_cast<int64_t>(wholeSeconds)));
@@ -111,7 +125,9 @@ int BaseDate::compare(const BaseObject& other) const {
     return (order > 0) - (order < 0);
 }
 
-LiteralString BaseDate::getClass() const { return className; }
+LiteralString BaseDate::getClass() const {
+    return className;
+}
 
 NN<BaseObject> BaseDate::textForFormat(uint16_t formatCode) const {
     if (formatCode & TextFormat::datesAsText)

@@ -19,8 +19,8 @@ struct DateComponents {
     NN<BaseString> format(TextView pattern) const;
 };
 
-// An instant: seconds since 1970-01-01 00:00 UTC. The engine reads the time through this class, which can run on a
-// simulated clock.
+// An instant: seconds since 1970-01-01 00:00 UTC. The engine reads the time through this class, which can run
+// on a simulated clock.
 class BaseDate final : public BaseImmutableObject {
 public:
     static const char className[];

@@ -4,36 +4,37 @@
 
 #include <cstdlib>
 
-// The pattern language of dates: '%' and a letter stand for a field, or for another pattern. Names are English.
+// The pattern language of dates: '%' and a letter stand for a field, or for another pattern. Names are
+// English; only %k and %K are in the user's language.
 //
-//   %a %A weekday            %b %h %B month           %C century     %d day, two digits     %e day, one or two
-//   %H hour                  %I hour of 12            %p AM or PM    %M minute              %S second
-//   %j day of the year       %m month number          %y %Y year     %u %w weekday number   %U %W week of the year
-//   %q %Q 1/100, 1/100000 s  %k %K month in the user's language      %n line feed           %s space    %t tab
-//   %z +0200                 %L Z or +0200            %v Z+02        %J UTC+2               %Z name of the zone
+//   %a %A     weekday, short and whole         %H %I %p  hour, hour of 12, AM or PM
+//   %b %h %B  month, short and whole           %M %S     minute, second
+//   %k %K     month in the user's language     %q %Q     hundredths, hundred-thousandths of the second
+//   %C %y %Y  century, year of it, year        %z %L     the offset as +0200, %L with Z for none
+//   %m %d %e  month and day, %e without zero   %v %J     the same as Z+02 and UTC+2
+//   %j        day of the year                  %Z        the name of the zone
+//   %u %w     weekday from 1 or, Sunday, 0     %n %s %t  line feed, space, tab
+//   %U %W     week of the year, beginning on Sunday or Monday
 //
 // The rest are patterns of these. A letter that means nothing is dropped with its '%'.
 
 namespace {
-constexpr const char* weekdays[] = {"Sunday", "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday"};
-constexpr const char* months[] = {"January", "February", "March",     "April",   "May",      "June",
-                                  "July",    "August",   "September", "October", "November", "December"};
+struct Pattern {
+    char conversion;
+    const char* pattern;
+};
+constexpr Pattern patterns[] = {
+    {'c', "%a %h %e %T %Y"}, {'D', "%m/%d/%y"}, {'x', "%m/%d/%y"},    {'f', "%Y/%m/%d"}, {'F', "%Y-%m-%d"},
+    {'G', "%d.%m.%Y"},       {'i', "%FT%T%L"},  {'r', "%I:%M:%S %p"}, {'R', "%H:%M"},    {'T', "%H:%M:%S"},
+    {'X', "%H:%M:%S"},       {'n', "\n"},       {'s', " "},           {'t', "\t"},
+};
+constexpr TextView weekdays[] = {"Sunday",   "Monday", "Tuesday", "Wednesday",
+                                 "Thursday", "Friday", "Saturday"};
+constexpr TextView months[] = {"January", "February", "March",     "April",   "May",      "June",
+                               "July",    "August",   "September", "October", "November", "December"};
 
-const char* patternFor(char conversion) {
-    switch (conversion) {
-    case 'c': return "%a %h %e %T %Y";
-    case 'D':
-    case 'x': return "%m/%d/%y";
-    case 'f': return "%Y/%m/%d";
-    case 'F': return "%Y-%m-%d";
-    case 'G': return "%d.%m.%Y";
-    case 'i': return "%FT%T%L";
-    case 'r': return "%I:%M:%S %p";
-    case 'R': return "%H:%M";
-    case 'T':
-    case 'X': return "%H:%M:%S";
-    default: return nullptr;
-    }
+bool isContinuationByte(char byte) {
+    return (static_cast<unsigned char>(byte) & 0xC0) == 0x80;
 }
 
 class DateFormatter {
@@ -41,22 +42,26 @@ public:
     explicit DateFormatter(const DateComponents& date) : date_(date) {}
 
     void append(TextView pattern) {
-        for (size_t i = 0; i < pattern.size(); ++i)
-            if (pattern[i] != '%')
+        for (size_t i = 0; i < pattern.size(); ++i) {
+            if (pattern[i] != '%') {
                 text_.appendByte(pattern[i]);
-            else if (++i < pattern.size())
+                continue;
+            }
+            if (++i < pattern.size())
                 appendConversion(pattern[i]);
+            while (i + 1 < pattern.size() && isContinuationByte(pattern[i + 1]))
+                ++i; // the rest of a dropped character
+        }
     }
     NN<BaseString> text() const { return text_.makeString(); }
 
 private:
     void appendConversion(char conversion);
+    bool appendNumber(char conversion);
+    void appendName(char conversion);
     void appendOffset() {
         const int minutes = std::abs(date_.offset) / 60;
         text_.appendFormat("%c%02d%02d", date_.offset < 0 ? '-' : '+', minutes / 60, minutes % 60);
-    }
-    void appendLocalizedMonth(LiteralString key) {
-        text_.appendString(FoundationHooks::localize(BaseString::stringWithFormat(key, date_.month)));
     }
     int weekOfYear(int firstWeekday) const {
         return (date_.dayOfYear - 1 + 7 - (date_.weekday + 7 - firstWeekday) % 7) / 7;
@@ -67,22 +72,66 @@ private:
 };
 
 void DateFormatter::appendConversion(char conversion) {
-    if (const char* pattern = patternFor(conversion))
-        return append(pattern);
+    for (const Pattern& known : patterns)
+        if (known.conversion == conversion)
+            return append(known.pattern);
+    if (!appendNumber(conversion))
+        appendName(conversion);
+}
+
+bool DateFormatter::appendNumber(char conversion) {
+    const struct {
+        char conversion;
+        LiteralString format;
+        int value;
+    } fields[] = {
+        {'C', "%02d", date_.year / 100},
+        {'d', "%02d", date_.day},
+        {'e', "%2d", date_.day},
+        {'H', "%02d", date_.hour},
+        {'I', "%02d", (date_.hour + 11) % 12 + 1},
+        {'j', "%03d", date_.dayOfYear},
+        {'m', "%02d", date_.month},
+        {'M', "%02d", date_.minute},
+        {'q', "%02d", date_.fraction * 100 / 65536},
+        {'Q', "%05d", static_cast<int>(date_.fraction * 100000LL / 65536)},
+        {'S', "%02d", date_.second},
+        {'u', "%d", (date_.weekday + 6) % 7 + 1},
+        {'U', "%02d", weekOfYear(0)},
+        {'w', "%d", date_.weekday},
+        {'W', "%02d", weekOfYear(1)},
+        {'y', "%02d", date_.year % 100},
+        {'Y', "%d", date_.year},
+    };
+    for (const auto& field : fields)
+        if (field.conversion == conversion) {
+            text_.appendFormat(field.format, field.value);
+            return true;
+        }
+    return false;
+}
+
+void DateFormatter::appendName(char conversion) {
+    const TextView weekday = weekdays[date_.weekday], month = months[date_.month - 1];
     const int offsetMinutes = std::abs(date_.offset) / 60;
     switch (conversion) {
-    case '%': return text_.appendByte('%');
-    case 'a': return text_.appendBytes(weekdays[date_.weekday], 3);
-    case 'A': return text_.appendString(weekdays[date_.weekday]);
+    case '%':
+        return text_.appendByte('%');
+    case 'a':
+        return text_.appendString(weekday.substr(0, 3));
+    case 'A':
+        return text_.appendString(weekday);
     case 'b':
-    case 'h': return text_.appendBytes(months[date_.month - 1], 3);
-    case 'B': return text_.appendString(months[date_.month - 1]);
-    case 'C': return text_.appendFormat("%02d", date_.year / 100);
-    case 'd': return text_.appendFormat("%02d", date_.day);
-    case 'e': return text_.appendFormat("%2d", date_.day);
-    case 'H': return text_.appendFormat("%02d", date_.hour);
-    case 'I': return text_.appendFormat("%02d", (date_.hour + 11) % 12 + 1);
-    case 'j': return text_.appendFormat("%03d", date_.dayOfYear);
+    case 'h':
+        return text_.appendString(month.substr(0, 3));
+    case 'B':
+        return text_.appendString(month);
+    case 'k':
+    case 'K':
+        return text_.appendString(FoundationHooks::localize(
+            BaseString::stringWithFormat("%s_%i", conversion == 'k' ? "M" : "ML", date_.month)));
+    case 'p':
+        return text_.appendString(date_.hour < 12 ? "AM" : "PM");
     case 'J':
         text_.appendString("UTC");
         if (date_.offset)
@@ -90,23 +139,11 @@ void DateFormatter::appendConversion(char conversion) {
         if (offsetMinutes % 60)
             text_.appendFormat(":%02d", offsetMinutes % 60);
         return;
-    case 'k': return appendLocalizedMonth("M_%i");
-    case 'K': return appendLocalizedMonth("ML_%i");
-    case 'L': return date_.offset ? appendOffset() : text_.appendByte('Z');
-    case 'm': return text_.appendFormat("%02d", date_.month);
-    case 'M': return text_.appendFormat("%02d", date_.minute);
-    case 'n': return text_.appendByte('\n');
+    case 'L':
+        return date_.offset ? appendOffset() : text_.appendByte('Z');
     case 'N':
         append("%a, %d %h %Y %T ");
         return date_.offset ? appendOffset() : text_.appendString("GMT");
-    case 'p': return text_.appendString(date_.hour < 12 ? "AM" : "PM");
-    case 'q': return text_.appendFormat("%02d", date_.fraction * 100 / 65536);
-    case 'Q': return text_.appendFormat("%05d", int64_t{date_.fraction} * 100000 / 65536);
-    case 's': return text_.appendByte(' ');
-    case 'S': return text_.appendFormat("%02d", date_.second);
-    case 't': return text_.appendByte('\t');
-    case 'u': return text_.appendFormat("%d", (date_.weekday + 6) % 7 + 1);
-    case 'U': return text_.appendFormat("%02d", weekOfYear(0));
     case 'v':
         text_.appendByte('Z');
         if (date_.offset)
@@ -114,13 +151,10 @@ void DateFormatter::appendConversion(char conversion) {
         if (text_.view().ends_with("00"))
             text_.setLength(text_.length() - 2);
         return;
-    case 'w': return text_.appendFormat("%d", date_.weekday);
-    case 'W': return text_.appendFormat("%02d", weekOfYear(1));
-    case 'y': return text_.appendFormat("%02d", date_.year % 100);
-    case 'Y': return text_.appendFormat("%d", date_.year);
-    case 'z': return appendOffset();
-    case 'Z': return text_.appendString(date_.zoneName);
-    default: return;
+    case 'z':
+        return appendOffset();
+    case 'Z':
+        return text_.appendString(date_.zoneName);
     }
 }
 } // namespace

@@ -8,7 +8,9 @@ constinit LazyStaticPointer<BaseEventLoop> sharedLoop([] { return makeObject<Bas
 constinit BaseAutoreleasePool* hostPool = nullptr; // only touched on the host's main thread
 } // namespace
 
-NN<BaseEventLoop> BaseEventLoop::sharedInstance() { return sharedLoop.get(); }
+NN<BaseEventLoop> BaseEventLoop::sharedInstance() {
+    return sharedLoop.get();
+}
 
 void BaseEventLoop::post(FunctionArgument<void()> block) {
     BaseAutoreleasePool pool;
@@ -17,11 +19,13 @@ void BaseEventLoop::post(FunctionArgument<void()> block) {
 
 void BaseEventLoop::runOnce() {
     queue_->removeAllObjectsCallingBlock([](const NN<BaseObject>& block) {
-        runGuarded("Event loop block", [&] { static_cast<BaseFunction<void()>&>(*block)(); });
+        runGuarded("Event loop block", [&] { static_cast<BaseFunction<void()>&> (*block)(); });
     });
     if (hostPool)
         hostPool->drain();
     flushObjectCounters();
 }
 
-void BaseEventLoop::setHostAutoreleasePool(BaseAutoreleasePool* pool) { hostPool = pool; }
+void BaseEventLoop::setHostAutoreleasePool(BaseAutoreleasePool* pool) {
+    hostPool = pool;
+}

@@ -12,8 +12,8 @@ public:
     // Appends the block to the shared loop. It runs in the next step, after those posted before it.
     static void post(FunctionArgument<void()> block);
 
-    // One step: runs the blocks posted so far, each in a pool of its own, then drains the host's pool. What a block
-    // throws is logged; the next one runs. Only the host's main thread calls it.
+    // One step: runs the blocks posted so far, each in a pool of its own, then drains the host's pool. What a
+    // block throws is logged; the next one runs. Only the host's main thread calls it.
     void runOnce();
 
     // The pool that lives on the host's main thread from its start to the end of the process.

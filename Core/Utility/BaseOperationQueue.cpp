@@ -1,10 +1,17 @@
 #include "Core/Utility/BaseOperationQueue.h"
 
+#include "Core/Utility/BaseThreadManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/WeakRefObject.h"
 
+// Operations
+
 void BaseOperation::run() {
+    struct FinishAtEnd { // however that comes, also by the cancellation of the thread
+        std::atomic<bool>& isFinished;
+        ~FinishAtEnd() { isFinished = true; }
+    } finishAtEnd{isFinished_};
     BaseAutoreleasePool pool;
     if (!isCancelled_ && !runGuarded("BaseOperation::run", [&] {
             if (function_)
@@ -13,7 +20,6 @@ void BaseOperation::run() {
                 main();
         }))
         DebugManager::log(LogLevel::Error, "BaseOperation failed with an exception");
-    isFinished_ = true;
 }
 
 void BaseOperation::cancel(const PN<BaseOperation>& operation) {
@@ -25,10 +31,13 @@ void BaseOperation::main() {
     DebugManager::log(LogLevel::Warning, "BaseOperation::run() : abstract implementation, will do nothing");
 }
 
+// The queue
+
 BaseOperationQueue::BaseOperationQueue(const NN<BaseString>& name, const PN<BaseObject>& owner, Start start)
     : BaseThread(static_cast<BaseObject&>(*this),
                  start == Start::AtOncePausedInBackground ? ThreadFlags::PausesInBackground : 0),
       queueOwner_((owner ? *owner : static_cast<BaseObject&>(*this)).getWeakReference()), name_(name) {
+    BaseThreadManager::sharedInstance()->registerWorkList(operations_);
     if (start != Start::Later)
         BaseThread::start();
 }
@@ -53,9 +62,13 @@ void BaseOperationQueue::addOperation(const NN<BaseOperation>& operation, Positi
     });
 }
 
-NN<BaseString> BaseOperationQueue::threadName() const { return BaseString::stringWithFormat("BOQ:%s", name_); }
+NN<BaseString> BaseOperationQueue::threadName() const {
+    return BaseString::stringWithFormat("BOQ:%s", name_);
+}
 
-LiteralString BaseOperationQueue::getClass() const { return "BaseOperationQueue"; }
+LiteralString BaseOperationQueue::getClass() const {
+    return "BaseOperationQueue";
+}
 
 void BaseOperationQueue::run() {
     // Nothing wakes an idle queue when its owner goes, so it looks now and then.
@@ -68,13 +81,8 @@ void BaseOperationQueue::run() {
         if (!waitUntilWithTimeout([&] { return BaseArray::count(operations_) != 0; }, secondsBetweenLooks))
             continue;
         BaseAutoreleasePool pool;
-        const PN<BaseOperation> operation = uncheckedCast<BaseOperation>(BaseArray::objectAtIndex(operations_, 0));
-        if (!operation)
-            continue;
-        operation->run();
-        notifyWithLock([&] {
-            operations_->removeObjectsPassingTest(
-                [&](const NN<BaseObject>& item) { return item.get() == operation.get(); });
-        });
+        if (const auto operation = uncheckedCast<BaseOperation>(operations_->removeObjectAtIndex(0)))
+            operation->run();
+        notifyWithLock([] {}); // for those who wait for the operation's end
     }
 }

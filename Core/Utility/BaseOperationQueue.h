@@ -8,10 +8,11 @@ class WeakRefObject;
 class BaseOperation : public BaseObject {
 public:
     // The context is kept alive with the operation.
-    explicit BaseOperation(FunctionArgument<void()> function = nullptr, const PN<BaseObject>& context = nullptr)
+    explicit BaseOperation(FunctionArgument<void()> function = nullptr,
+                           const PN<BaseObject>& context = nullptr)
         : context_(context), function_(std::move(function)) {}
 
-    // Does the work unless it was cancelled. What it throws is logged, but for the cancellation of the thread.
+    // Does the work unless it was cancelled. Logs what that throws, except a thread's cancellation.
     void run();
     static void cancel(const PN<BaseOperation>& operation);
 
@@ -28,8 +29,8 @@ private:
     std::atomic<bool> isFinished_{false};
 };
 
-// Runs operations one after another on a thread of its own. The thread ends, within half a second, when the queue's
-// owner is gone or nobody else holds the queue.
+// Runs operations one after another on a thread of its own. The thread ends, within half a second, when the
+// queue's owner is gone or nobody else holds the queue.
 class BaseOperationQueue final : public BaseObject, public BaseThread {
 public:
     enum class Start : uint32_t {
@@ -57,6 +58,6 @@ protected:
 
 private:
     const Owned<WeakRefObject> queueOwner_;
-    const Owned<BaseArray> operations_ = makeObject<BaseArray>(); // the running one stays first until it has ended
+    const Owned<BaseArray> operations_ = makeObject<BaseArray>(); // those that wait for their turn
     const Owned<BaseString> name_;
 };

@@ -28,8 +28,7 @@ class BaseThread {
 public:
     using ThreadCancelException = ::ThreadCancelException;
 
-    // Starts the thread and returns once its body has begun. False when it was started before and not
-    // stopped.
+    // Starts the thread and returns once its body has begun. False for one that is still to be stopped.
     bool start();
     // Asks the thread to stop and waits for its end; true when it did. On the thread itself it only asks.
     bool stop();
@@ -49,8 +48,7 @@ public:
     // posted functions run meanwhile, and a stop request ends the wait. The predicate runs under the thread's
     // lock: it only looks.
     void waitUntil(FunctionRef<bool()> predicate);
-    // The same for a limited time. True when the predicate held, or functions came in at the last moment and
-    // ran.
+    // The same for a limited time. True when the predicate held, or functions came in at the end and ran.
     bool waitUntilWithTimeout(FunctionRef<bool()> predicate, double seconds);
     // Runs the function under the thread's lock, then wakes everybody who waits on the thread.
     void notifyWithLock(FunctionRef<void()> function);

@@ -124,7 +124,7 @@ TEST(BaseThreadThreads, aPostedFunctionStartsAnOnDemandThread) {
     BaseAutoreleasePool pool;
     const auto thread = makeObject<TestThread>([] { BaseThread::getCurrentThread().runPendingFunctions(); },
                                                ThreadFlags::OnDemand);
-    int runs = 0; // on one thread at a time
+    std::atomic<int> runs = 0;
     std::vector<std::thread> threads;
     for (int i = 0; i < posters; ++i)
         threads.emplace_back([&] {
@@ -135,7 +135,7 @@ TEST(BaseThreadThreads, aPostedFunctionStartsAnOnDemandThread) {
         });
     for (std::thread& poster : threads)
         poster.join();
-    thread->waitUntil([&] { return runs == posters * functions; });
+    EXPECT_TRUE(comesTrue([&] { return runs == posters * functions; })) << runs;
     thread->stop();
 }
 

@@ -16,14 +16,18 @@ uint32_t milliseconds(double seconds) {
     return seconds > 0 ? static_cast<uint32_t>(std::min(seconds * 1000, longest)) : 0;
 }
 
-NN<BaseNumber> keyFor(uint8_t number) { return BaseNumber::numberWithValue(BaseNumber::valueWithInteger(number)); }
+NN<BaseNumber> keyFor(uint8_t number) {
+    return BaseNumber::numberWithValue(BaseNumber::valueWithInteger(number));
+}
 
 // The function, as long as the owner lives.
-Owned<BaseFunction<void()>> whileOwnerLives(const NN<WeakRefObject>& owner, const NN<BaseFunction<void()>>& function) {
-    return BaseFunction<void()>::make([owner = Owned<WeakRefObject>(owner), function = Owned<BaseFunction<void()>>(function)] {
-        if (const PN<BaseObject> living = WeakRefObject::get(owner))
-            (*function)();
-    });
+Owned<BaseFunction<void()>> whileOwnerLives(const NN<WeakRefObject>& owner,
+                                            const NN<BaseFunction<void()>>& function) {
+    return BaseFunction<void()>::make(
+        [owner = Owned<WeakRefObject>(owner), function = Owned<BaseFunction<void()>>(function)] {
+            if (const PN<BaseObject> living = WeakRefObject::get(owner))
+                (*function)();
+        });
 }
 } // namespace
 
@@ -33,16 +37,18 @@ BaseTimer::BaseTimer(double delaySeconds, const NN<BaseObject>& owner, Owned<Bas
       timer_(milliseconds(delaySeconds),
              options & TimerOptions::OneShot ? Platform::Timer::Repeat::No : Platform::Timer::Repeat::Yes,
              [self = Owned<WeakRefObject>(getWeakReference())] {
-                 // The pool ends while the system still counts this as a firing, since that may destroy the timer.
+                 // The pool ends within the firing, since that may destroy the timer.
                  BaseAutoreleasePool pool;
                  if (const PN<BaseTimer> timer = WeakRefObject::getAs<BaseTimer>(self))
                      timer->fire();
              }) {}
 
 Owned<BaseFunction<void()>> BaseTimer::prepareFunction(const NN<BaseObject>& owner,
-                                                       Owned<BaseFunction<void()>> function, uint8_t options) {
+                                                       Owned<BaseFunction<void()>> function,
+                                                       uint8_t options) {
     if (options & TimerOptions::OwnersThread)
-        function = BaseFunction<void()>::make([owner = Owned<WeakRefObject>(owner->getWeakReference()), function] {
+        function = BaseFunction<void()>::make([owner = Owned<WeakRefObject>(owner->getWeakReference()),
+                                               function] {
             if (const PN<BaseObject> living = WeakRefObject::get(owner))
                 BaseThread::performOnThread(BaseThread::asThread(living), whileOwnerLives(owner, function));
         });
@@ -67,16 +73,16 @@ std::optional<uint8_t> BaseTimer::scheduleWithFreeNumber(double delaySeconds, co
     BaseAutoreleasePool pool;
     const Owned<BaseFunction<void()>> prepared = prepareFunction(owner, std::move(function), options);
     for (unsigned number = 0; number < 256; ++number) {
+        const auto candidate = static_cast<uint8_t>(number);
         PN<BaseTimer> made;
-        owner->getTimers()->objectForKeyOrInsert(keyFor(static_cast<uint8_t>(number)), [&] {
-            made = makeObject<BaseTimer>(delaySeconds, owner, prepared, static_cast<uint8_t>(number), options);
+        const PN<BaseObject> present = owner->getTimers()->objectForKeyOrInsert(keyFor(candidate), [&] {
+            made = makeObject<BaseTimer>(delaySeconds, owner, prepared, candidate, options);
             return PN<BaseObject>(made);
         });
-        // Another thread may have taken the number after all.
-        if (made && BaseDictionary::objectForKey(owner->getTimers(), keyFor(static_cast<uint8_t>(number))).get() ==
-                        made.get()) {
+        // Another thread may have taken the number meanwhile.
+        if (made && present.get() == made.get()) {
             made->timer_.start();
-            return static_cast<uint8_t>(number);
+            return candidate;
         }
     }
     return std::nullopt;
@@ -85,7 +91,8 @@ std::optional<uint8_t> BaseTimer::scheduleWithFreeNumber(double delaySeconds, co
 void BaseTimer::cancel(const NN<BaseObject>& owner, uint8_t number) {
     BaseAutoreleasePool pool;
     const NN<BaseDictionary> timers = owner->getTimers();
-    const PN<BaseTimer> timer = uncheckedCast<BaseTimer>(BaseDictionary::objectForKey(timers, keyFor(number)));
+    const PN<BaseTimer> timer =
+        uncheckedCast<BaseTimer>(BaseDictionary::objectForKey(timers, keyFor(number)));
     if (!timer)
         return;
     timers->removeObjectForKey(keyFor(number), timer.get());

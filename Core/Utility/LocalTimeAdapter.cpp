@@ -1,5 +1,6 @@
 #include "Core/Utility/LocalTimeAdapter.h"
 
+#include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/DebugManager.h"
 #include "Platform/TimeZone.h"
 
@@ -15,7 +16,8 @@ public:
 // The years 1 to 9999: all that the calendar and the time-zone database can tell about.
 int64_t calendarSeconds(double timestamp) {
     constexpr double earliest = -62135596800, latest = 253402300799;
-    return std::isnan(timestamp) ? 0 : static_cast<int64_t>(std::floor(std::clamp(timestamp, earliest, latest)));
+    return std::isnan(timestamp) ? 0
+                                 : static_cast<int64_t>(std::floor(std::clamp(timestamp, earliest, latest)));
 }
 
 class OperatingSystemTimeAdapter final : public LocalTimeAdapter {
@@ -72,16 +74,23 @@ private:
     const double seconds_;
 };
 
-constinit LazyStaticPointer<LocalTimeAdapter>
-    utcAdapter([]() -> Owned<LocalTimeAdapter> { return makeObject<UTCTimeAdapter>(); });
-constinit LazyStaticPointer<LocalTimeAdapter>
-    systemAdapter([]() -> Owned<LocalTimeAdapter> { return makeObject<OperatingSystemTimeAdapter>(); });
-constinit LazyStaticPointer<UserSelectedTimeAdapter>
-    userSelectedAdapter([] { return makeObject<UserSelectedTimeAdapter>(); });
+constinit LazyStaticPointer<LocalTimeAdapter> utcAdapter([]() -> Owned<LocalTimeAdapter> {
+    return makeObject<UTCTimeAdapter>();
+});
+constinit LazyStaticPointer<LocalTimeAdapter> systemAdapter([]() -> Owned<LocalTimeAdapter> {
+    return makeObject<OperatingSystemTimeAdapter>();
+});
+constinit LazyStaticPointer<UserSelectedTimeAdapter> userSelectedAdapter([] {
+    return makeObject<UserSelectedTimeAdapter>();
+});
 } // namespace
 
-NN<LocalTimeAdapter> LocalTimeAdapter::utc() { return utcAdapter.get(); }
-NN<LocalTimeAdapter> LocalTimeAdapter::operatingSystem() { return systemAdapter.get(); }
+NN<LocalTimeAdapter> LocalTimeAdapter::utc() {
+    return utcAdapter.get();
+}
+NN<LocalTimeAdapter> LocalTimeAdapter::operatingSystem() {
+    return systemAdapter.get();
+}
 NN<LocalTimeAdapter> LocalTimeAdapter::zoneNamed(const NN<BaseString>& name) {
     return makeObject<TimeZoneAdapter>(name);
 }
@@ -89,9 +98,38 @@ NN<LocalTimeAdapter> LocalTimeAdapter::fixedOffset(double seconds) {
     return makeObject<FixedOffsetTimeAdapter>(seconds);
 }
 
-UserSelectedTimeAdapter::UserSelectedTimeAdapter() { selected_.set(utc()); }
+// The user's choice
 
-NN<UserSelectedTimeAdapter> UserSelectedTimeAdapter::sharedInstance() { return userSelectedAdapter.get(); }
+NN<UserSelectedTimeAdapter> UserSelectedTimeAdapter::sharedInstance() {
+    return userSelectedAdapter.get();
+}
+
+namespace {
+NN<LocalTimeAdapter> adapterFor(const UserSelectedTimeAdapter::Settings& settings) {
+    switch (settings.debugTimeZoneMode) {
+    case 1:
+        return LocalTimeAdapter::utc();
+    case 2:
+        return LocalTimeAdapter::operatingSystem();
+    case 3:
+        return settings.debugTimeZoneName ? LocalTimeAdapter::zoneNamed(settings.debugTimeZoneName.nonNull())
+                                          : LocalTimeAdapter::utc();
+    case 4:
+        return LocalTimeAdapter::fixedOffset(settings.debugFixedOffsetTimeZone);
+    default:
+        return settings.timeZoneMode == 1 ? LocalTimeAdapter::operatingSystem() : LocalTimeAdapter::utc();
+    }
+}
+} // namespace
+
+void UserSelectedTimeAdapter::applyConfiguration(const Settings& settings) {
+    select(adapterFor(settings));
+}
+
+void UserSelectedTimeAdapter::select(const NN<LocalTimeAdapter>& adapter) {
+    selected_.set(adapter);
+    NotificationCenter::sharedInstance()->notify("kLocalTimeAdapterChanged"_S, nullptr, borrow(this));
+}
 
 LocalTimeAdapter::Offset UserSelectedTimeAdapter::offsetAt(double timestamp) const {
     return selected_.get()->offsetAt(timestamp);

@@ -3,7 +3,8 @@
 #include "Core/Utility/BaseString.h"
 #include "Core/Utility/LockedPointer.h"
 
-// Answers, for an instant, how far the local time is from UTC and what the zone is called then. Safe from any thread.
+// Answers, for an instant, how far the local time is from UTC and what the zone is called then. Safe from any
+// thread.
 class LocalTimeAdapter : public BaseObject {
 public:
     struct Offset {
@@ -15,8 +16,8 @@ public:
     static NN<LocalTimeAdapter> utc();
     // The zone of the operating system.
     static NN<LocalTimeAdapter> operatingSystem();
-    // A zone of the time-zone database such as "Europe/Paris", or a fixed one such as "UTC+5:30". UTC, with an error
-    // in the log, when the database does not know it.
+    // A zone of the time-zone database such as "Europe/Paris", or a fixed one such as "UTC+5:30". UTC, with
+    // an error in the log, when the database does not know it.
     static NN<LocalTimeAdapter> zoneNamed(const NN<BaseString>& name);
     static NN<LocalTimeAdapter> fixedOffset(double seconds);
 };
@@ -26,13 +27,25 @@ class UserSelectedTimeAdapter final : public LocalTimeAdapter {
 public:
     static NN<UserSelectedTimeAdapter> sharedInstance();
 
-    UserSelectedTimeAdapter();
+    UserSelectedTimeAdapter() { selected_.set(utc()); }
 
-    void select(const NN<LocalTimeAdapter>& adapter) { selected_.set(adapter); }
+    // What the settings of these names hold, with the defaults for those that are not set.
+    struct Settings {
+        int64_t timeZoneMode = 0;      // 1: the operating system's zone, else UTC
+        int64_t debugTimeZoneMode = 0; // 1 to 4 come before the mode above: UTC, the operating system's, the
+                                       // named one, the fixed offset
+        PN<BaseString> debugTimeZoneName = nullptr;
+        double debugFixedOffsetTimeZone = 0; // seconds
+    };
+    // For the configuration: at its start and after each change of these settings.
+    void applyConfiguration(const Settings& settings);
+
+    // Posts the notification "kLocalTimeAdapterChanged".
+    void select(const NN<LocalTimeAdapter>& adapter);
 
     // LocalTimeAdapter
     Offset offsetAt(double timestamp) const override;
 
 private:
-    AtomicObjectPointer<LocalTimeAdapter> selected_;
+    AtomicObjectPointer<LocalTimeAdapter> selected_; // never null
 };

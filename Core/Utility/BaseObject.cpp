@@ -35,8 +35,12 @@ void BaseObject::flushObjectCounters() {
     threadCounts_ = {};
 }
 
-int32_t BaseObject::getConstructorCount() { return constructorCount; }
-int32_t BaseObject::getDestructorCount() { return destructorCount; }
+int32_t BaseObject::getConstructorCount() {
+    return constructorCount;
+}
+int32_t BaseObject::getDestructorCount() {
+    return destructorCount;
+}
 
 void BaseObject::autorelease() const {
     BaseAutoreleasePool* pool = BaseAutoreleasePool::current();
@@ -88,35 +92,35 @@ BaseDictionary& BaseObject::attachments() const {
     return *made.detach();
 }
 
+namespace {
+// The value under the key, a T made with the arguments at its first use.
+template <class T, class... Arguments>
+NN<T> attachment(BaseDictionary& attachments, KeyRef key, const Arguments&... arguments) {
+    const auto make = [&] { return PN<BaseObject>(makeObject<T>(arguments...)); };
+    return uncheckedCast<T>(attachments.objectForKeyOrInsert(key, make)).nonNull();
+}
+} // namespace
+
 NN<WeakRefObject> BaseObject::getWeakReference() const {
-    return uncheckedCast<WeakRefObject>(attachments().objectForKeyOrInsert("_WeakReference", [this] {
-               return PN<BaseObject>(makeObject<WeakRefObject>(this));
-           })).nonNull();
+    return attachment<WeakRefObject>(attachments(), "_WeakReference", this);
 }
 
 NN<BaseArray> BaseObject::getSubscriptions() const {
-    return uncheckedCast<BaseArray>(attachments().objectForKeyOrInsert("_Subscriptions", [] {
-               return PN<BaseObject>(makeObject<BaseArray>());
-           })).nonNull();
+    return attachment<BaseArray>(attachments(), "_Subscriptions");
 }
 
 NN<BaseMutableNumber> BaseObject::getDefaultThreadValue(uint8_t defaultValue) const {
-    return uncheckedCast<BaseMutableNumber>(attachments().objectForKeyOrInsert("_DefaultThread", [=] {
-               return PN<BaseObject>(makeObject<BaseMutableNumber>(
-                   BaseNumber::valueWithInteger(defaultValue, KnownEnumerationsTypes::codeForType(typeid(NotificationThread)))));
-           })).nonNull();
+    const uint8_t tag = KnownEnumerationsTypes::codeForType(typeid(NotificationThread));
+    return attachment<BaseMutableNumber>(attachments(), "_DefaultThread",
+                                         BaseNumber::valueWithInteger(defaultValue, tag));
 }
 
 NN<BaseDictionary> BaseObject::getStoredValues() const {
-    return uncheckedCast<BaseDictionary>(attachments().objectForKeyOrInsert("_StoredValues", [] {
-               return PN<BaseObject>(makeObject<BaseDictionary>());
-           })).nonNull();
+    return attachment<BaseDictionary>(attachments(), "_StoredValues");
 }
 
 NN<BaseDictionary> BaseObject::getTimers() const {
-    return uncheckedCast<BaseDictionary>(attachments().objectForKeyOrInsert("_Timers", [] {
-               return PN<BaseObject>(makeObject<BaseDictionary>());
-           })).nonNull();
+    return attachment<BaseDictionary>(attachments(), "_Timers");
 }
 
 PN<RegExWrapper> BaseObject::regexpAttachment(const PN<RegExWrapper>& expression) const {
@@ -130,7 +134,9 @@ PN<RegExWrapper> BaseObject::regexpAttachment(const PN<RegExWrapper>& expression
 
 // Class, equality and order
 
-LiteralString BaseObject::getClass() const { return className; }
+LiteralString BaseObject::getClass() const {
+    return className;
+}
 
 bool BaseObject::isEqual(const BaseObject& other) const {
     return getClass() == other.getClass() && isEqualToSameClass(other);
@@ -157,11 +163,18 @@ bool BaseObject::hasClass(const PN<BaseObject>& object, const char* className) {
 
 // Defaults of the virtual operations
 
-NN<BaseObject> BaseObject::textForFormat(uint16_t) const { return LateInitPlaceholder::sharedInstance(); }
-NN<BaseObject> BaseObject::representation() const { return LateInitPlaceholder::sharedInstance(); }
-Owned<BaseObject> BaseObject::copy(CopyMode) const { return BaseNull::sharedInstance(); }
+NN<BaseObject> BaseObject::textForFormat(uint16_t) const {
+    return LateInitPlaceholder::sharedInstance();
+}
+NN<BaseObject> BaseObject::representation() const {
+    return LateInitPlaceholder::sharedInstance();
+}
+Owned<BaseObject> BaseObject::copy(CopyMode) const {
+    return BaseNull::sharedInstance();
+}
 
-void BaseObject::receiveNotification(const NN<BaseString>& name, const PN<BaseDictionary>&, const PN<BaseObject>&) {
+void BaseObject::receiveNotification(const NN<BaseString>& name, const PN<BaseDictionary>&,
+                                     const PN<BaseObject>&) {
     DebugManager::log(LogLevel::Info, "received message %S", name);
 }
 
@@ -220,8 +233,10 @@ NN<BaseString> BaseObject::getRTIClass() const {
 
 NN<BaseString> BaseObject::classDescription() const {
     const NN<BaseString> typeName = getRTIClass();
-    const char* const classText = getClass().text();
-    if (typeName->text().find(classText) != std::string_view::npos || getClass() == LiteralString(className))
+    const LiteralString classText = getClass();
+    if (typeName->text().find(classText.text()) != std::string_view::npos)
+        return BaseString::stringWithLiteral(classText);
+    if (classText == className)
         return typeName;
     return BaseString::stringWithFormat("%s/%s", classText, typeName);
 }
@@ -229,7 +244,8 @@ NN<BaseString> BaseObject::classDescription() const {
 void BaseObject::throwCastException(const PN<BaseObject>& object, const std::type_info& expectedType) {
     const std::string expected = Platform::runtimeTypeName(expectedType);
     if (!object)
-        throw CastException(BaseString::stringWithFormat("Object of expected type %s is NULL", expected.c_str()));
+        throw CastException(
+            BaseString::stringWithFormat("Object of expected type %s is NULL", expected.c_str()));
     throw CastException(BaseString::stringWithFormat("Object at %p of type %s cannot be casted to type %s",
                                                      static_cast<const void*>(object.get()),
                                                      object->classDescription(), expected.c_str()));
@@ -239,5 +255,9 @@ void BaseObject::throwUnexpectedNullException(const char* message) {
     throw UnexpectedNullException(BaseString::stringWithBytes(message ? message : "UnexpectedNullException"));
 }
 
-uint8_t getApplicationKind() { return applicationKind; }
-void setApplicationKind(uint8_t kind) { applicationKind = kind; }
+uint8_t getApplicationKind() {
+    return applicationKind;
+}
+void setApplicationKind(uint8_t kind) {
+    applicationKind = kind;
+}

@@ -13,11 +13,12 @@
 
 struct PlainObject : BaseObject {};
 // Calls itself what another class is called, at another address.
-struct Impostor final : BaseObject {
+struct Impostor : BaseObject {
     static constexpr char className[] = "BaseArray";
     LiteralString getClass() const override { return className; }
     bool isEqualToSameClass(const BaseObject&) const override { return true; }
 };
+struct BaseArrayImpostor final : Impostor {};
 
 namespace {
 NN<BaseObject> text(const char* bytes) {
@@ -86,6 +87,7 @@ TEST(BaseObject, castsByTheIdentityOfTheClass) {
                 testing::MatchesRegex(
                     "Object at 0x[0-9a-f]+ of type PlainObject cannot be casted to type BaseArray"));
     EXPECT_THAT(messageOf(impostor), testing::HasSubstr("of type BaseArray/Impostor cannot"));
+    EXPECT_THAT(messageOf(makeObject<BaseArrayImpostor>()), testing::HasSubstr("of type BaseArray cannot"));
 }
 
 TEST(BaseObject, convertsToPlainValues) {

@@ -1,12 +1,11 @@
 #include "Core/Utility/DebugManagerFile.h"
 
+#include "Core/IO/BaseFile.h"
 #include "Platform/Clock.h"
-
-#include <filesystem>
 
 Owned<DebugManagerFile> DebugManagerFile::open(const NN<BaseString>& path, Existing existing,
                                                double flushInterval) {
-    Stream stream(std::fopen(path->bytes(), existing == Existing::Append ? "a" : "w"));
+    Stream stream(BaseFile::fopenShared(path, existing == Existing::Append ? "a" : "w"));
     return stream ? makeObject<DebugManagerFile>(path, std::move(stream), flushInterval) : nullptr;
 }
 
@@ -22,8 +21,8 @@ void DebugManagerFile::write(LogLevel, const NN<BaseString>& line) {
         return;
     std::fflush(stream_.get());
     lastFlush_ = now;
-    std::error_code error;
-    if (!std::filesystem::exists(path_->bytes(), error))
-        if (Stream reopened{std::fopen(path_->bytes(), "a")})
+    // Nothing here may log, since that would come back to this lock.
+    if (!BaseFile::existsAtPath(path_))
+        if (Stream reopened{BaseFile::fopenShared(path_, "a")})
             stream_ = std::move(reopened);
 }

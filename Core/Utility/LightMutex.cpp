@@ -1,6 +1,8 @@
 #include "Core/Utility/LightMutex.h"
 
+#include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/FoundationHooks.h"
 
 #include <chrono>
 #include <cstdlib>
@@ -21,7 +23,10 @@ void logWait(const void* lock, bool forWriting, double threshold, uint32_t word)
 }
 } // namespace
 
-constinit LightMutex::Hooks LightMutex::hooks = {.reportWait = logWait};
+constinit LightMutex::Hooks LightMutex::hooks = {
+    .reportWait = logWait,
+    .mayWaitForEver = [] { return BaseDate::isSimulatedTime() || FoundationHooks::isInBackground(); },
+};
 
 bool LightMutex::tryReadLock() {
     uint32_t word = word_.load(std::memory_order_relaxed);
@@ -52,11 +57,10 @@ void LightMutex::wait(bool forWriting, Attempt attempt) {
         if (elapsed <= secondsWithoutSleep)
             continue;
         if (elapsed > warningAfter) {
-            if (hooks.reportWait)
-                hooks.reportWait(this, forWriting, warningAfter, word_.load(std::memory_order_relaxed));
+            hooks.reportWait(this, forWriting, warningAfter, word_.load(std::memory_order_relaxed));
             warningAfter *= 2;
         }
-        if (forWriting && elapsed > hooks.writerLimit && !(hooks.mayWaitForEver && hooks.mayWaitForEver()))
+        if (forWriting && elapsed > hooks.writerLimit && !hooks.mayWaitForEver())
             std::abort();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
     }

@@ -13,8 +13,8 @@ NN<BaseEventLoop> BaseEventLoop::sharedInstance() {
 }
 
 void BaseEventLoop::post(FunctionArgument<void()> block) {
-    BaseAutoreleasePool pool;
-    sharedInstance()->queue_->addObjectByMove(std::move(block));
+    static const BaseEventLoop& loop = *sharedInstance(); // threads that post don't fight over its count
+    loop.queue_->addObjectByMove(std::move(block));
 }
 
 void BaseEventLoop::runOnce() {

@@ -147,9 +147,9 @@ TEST(BaseThreadThreads, pausesInTheBackground) {
     {
         BaseAutoreleasePool pool;
         const auto thread = makeObject<TestThread>(serveUntilStopped, ThreadFlags::PausesInBackground);
-        thread->start();
         std::atomic<int> runs = 0;
         (*setPaused)(true);
+        thread->start();
         BaseThread::performOnThread(thread.get(), [&] { ++runs; });
         EXPECT_FALSE(thread->waitUntilWithTimeout([&] { return runs != 0; }, 0.01));
         (*setPaused)(false);

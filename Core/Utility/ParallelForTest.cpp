@@ -78,7 +78,7 @@ TEST(ParallelForThreads, countsFailures) {
 }
 
 TEST(ParallelForThreads, reportsProgress) {
-    const auto pool = makeObject<ParallelFor>(2);
+    const auto pool = makeObject<ParallelFor>(1); // of several any could be the first to report
     struct {
         uint32_t count;
         double interval;

@@ -5,9 +5,10 @@
 
 class BaseObject;
 
-// Collects references that were dropped, and releases them when it ends, so that an object taken from a dropped
-// NN or PN stays valid until then. A local variable: it is the innermost pool of its thread while it lives, and
-// pools end in the reverse order of their beginning. Costs nothing on the heap before its ninth object.
+// Collects references that were dropped, and releases them when it ends, so that an object taken from a
+// dropped NN or PN stays valid until then. A local variable: it is the innermost pool of its thread while it
+// lives, and pools end in the reverse order of their beginning. Costs nothing on the heap before its ninth
+// object.
 class BaseAutoreleasePool {
 public:
     BaseAutoreleasePool() noexcept : outer_(innermost_) { innermost_ = this; }

@@ -4,8 +4,8 @@
 
 #include <source_location>
 
-// Every failure that the engine raises: where, what kind, the call stack at the throw, and a payload that says what
-// went wrong, a text or a dictionary such as {"error": reason}. A handler for it catches all kinds.
+// Every failure that the engine raises: where, what kind, the call stack at the throw, and a payload that
+// says what went wrong, a text or a dictionary such as {"error": reason}. A handler for it catches all kinds.
 class BaseException {
 public:
     explicit BaseException(const PN<BaseObject>& payload, LiteralString className = "BaseException",

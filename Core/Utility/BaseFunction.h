@@ -8,8 +8,9 @@
 template <class Signature>
 class BaseFunction;
 
-// A callable with what it captured, as an object: work for queues and threads, handlers, completions, filters. It
-// may be called from several threads if the callable allows it; what it captured dies with the last reference.
+// A callable with what it captured, as an object: work for queues and threads, handlers, completions,
+// filters. It may be called from several threads if the callable allows it; what it captured dies with the
+// last reference.
 template <class Result, class... Arguments>
 class BaseFunction<Result(Arguments...)> : public BaseObject {
 public:
@@ -47,12 +48,12 @@ class FunctionArgument : public Owned<BaseFunction<Signature>> {
 public:
     FunctionArgument(std::nullptr_t = nullptr) {}
     template <class Reference>
-        requires std::constructible_from<Owned<BaseFunction<Signature>>, Reference>
+    requires std::constructible_from<Owned<BaseFunction<Signature>>, Reference>
     FunctionArgument(Reference&& function)
         : Owned<BaseFunction<Signature>>(std::forward<Reference>(function)) {}
     template <class Callable>
-        requires(!std::constructible_from<Owned<BaseFunction<Signature>>, Callable>)
-    FunctionArgument(Callable callable)
+    requires(!std::constructible_from<Owned<BaseFunction<Signature>>, Callable>)
+        FunctionArgument(Callable callable)
         : Owned<BaseFunction<Signature>>(BaseFunction<Signature>::make(std::move(callable))) {}
 };
 

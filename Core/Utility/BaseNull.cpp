@@ -22,7 +22,9 @@ const NN<BaseNull>& BaseNull::sharedInstance() {
     return instance;
 }
 
-LiteralString BaseNull::getClass() const { return className; }
+LiteralString BaseNull::getClass() const {
+    return className;
+}
 
 NN<BaseObject> BaseNull::textForFormat(uint16_t formatCode) const {
     switch (TextFormat::syntaxOf(formatCode)) {
@@ -52,12 +54,24 @@ const NN<BaseObject>& LateInitPlaceholder::sharedInstance() {
     return instance;
 }
 
-bool LateInitPlaceholder::isEqualToSameClass(const BaseObject&) const { std::abort(); }
-bool LateInitPlaceholder::isEqual(const BaseObject&) const { std::abort(); }
-int LateInitPlaceholder::compare(const BaseObject&) const { std::abort(); }
-LiteralString LateInitPlaceholder::getClass() const { return "LateInitPlaceholder"; }
-NN<BaseObject> LateInitPlaceholder::textForFormat(uint16_t) const { std::abort(); }
-NN<BaseObject> LateInitPlaceholder::representation() const { std::abort(); }
+bool LateInitPlaceholder::isEqualToSameClass(const BaseObject&) const {
+    std::abort();
+}
+bool LateInitPlaceholder::isEqual(const BaseObject&) const {
+    std::abort();
+}
+int LateInitPlaceholder::compare(const BaseObject&) const {
+    std::abort();
+}
+LiteralString LateInitPlaceholder::getClass() const {
+    return "LateInitPlaceholder";
+}
+NN<BaseObject> LateInitPlaceholder::textForFormat(uint16_t) const {
+    std::abort();
+}
+NN<BaseObject> LateInitPlaceholder::representation() const {
+    std::abort();
+}
 void LateInitPlaceholder::receiveNotification(const NN<BaseString>&, const PN<BaseDictionary>&,
                                               const PN<BaseObject>&) {
     std::abort();
@@ -65,4 +79,6 @@ void LateInitPlaceholder::receiveNotification(const NN<BaseString>&, const PN<Ba
 void LateInitPlaceholder::observeValueForKeyPath(const NN<BaseString>&, const PN<BaseObject>&, uint16_t) {
     std::abort();
 }
-Owned<BaseObject> LateInitPlaceholder::copy(CopyMode) const { std::abort(); }
+Owned<BaseObject> LateInitPlaceholder::copy(CopyMode) const {
+    std::abort();
+}

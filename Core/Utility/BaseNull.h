@@ -35,4 +35,6 @@ public:
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 };
 
-inline PN<BaseNull> asBaseNull(PN<BaseObject> object) { return asClass<BaseNull>(std::move(object)); }
+inline PN<BaseNull> asBaseNull(PN<BaseObject> object) {
+    return asClass<BaseNull>(std::move(object));
+}

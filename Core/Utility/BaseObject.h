@@ -27,9 +27,9 @@ enum class CopyMode : uint32_t {
     Shared = 1, // a container's values are shared
 };
 
-// The root of every object: a count of owners, and the operations that containers, text forms and services rely
-// on. Objects are made by makeObject and deleted by the last reference that lets go; nothing else deletes them.
-// Safe to share between threads; what a class adds says how far that holds for it.
+// The root of every object: a count of owners, and the operations that containers, text forms and services
+// rely on. Objects are made by makeObject and deleted by the last reference that lets go; nothing else
+// deletes them. Safe to share between threads; what a class adds says how far that holds for it.
 class BaseObject {
 public:
     static const char className[];
@@ -67,11 +67,13 @@ public:
     // default; for boolValue every object is true but false, 0 and the texts "false" (in any case) and "0".
     static bool boolValue(const PN<BaseObject>& object);
     static int32_t intValue(const PN<BaseObject>& object, int32_t defaultValue = 0);
-    static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0, uint8_t enumerationCode = 0);
+    static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0,
+                              uint8_t enumerationCode = 0);
     // A text may hold a unit and is converted to SI; the default when its dimension is not the expected one.
     static double doubleValue(const PN<BaseObject>& object, double defaultValue = NAN,
                               uint8_t expectedDimension = 0);
-    static PN<BaseString> stringValue(const PN<BaseObject>& object, const PN<BaseString>& defaultValue = nullptr);
+    static PN<BaseString> stringValue(const PN<BaseObject>& object,
+                                      const PN<BaseString>& defaultValue = nullptr);
 
     // The object's text in the syntax of a format code (TextFormat.h); null is written like BaseNull.
     static NN<BaseString> toStringWithFormat(const PN<BaseObject>& object, uint16_t formatCode);
@@ -80,7 +82,8 @@ public:
     NN<BaseString> getRTIClass() const;
     NN<BaseString> classDescription() const;
 
-    [[noreturn]] static void throwCastException(const PN<BaseObject>& object, const std::type_info& expectedType);
+    [[noreturn]] static void throwCastException(const PN<BaseObject>& object,
+                                                const std::type_info& expectedType);
     [[noreturn]] static void throwUnexpectedNullException(const char* message = nullptr);
 
     // Side data that any object can have without being wider for it; each is made at its first use.
@@ -92,8 +95,8 @@ public:
     // The compiled expression of a pattern; given one, stores it.
     PN<RegExWrapper> regexpAttachment(const PN<RegExWrapper>& expression = nullptr) const;
 
-    // Objects made and destroyed in the whole process. A thread adds its own counts every 1001 constructions and
-    // at flushObjectCounters.
+    // Objects made and destroyed in the whole process. A thread adds its own counts every 1001 constructions
+    // and at flushObjectCounters.
     static void flushObjectCounters();
     static int32_t getConstructorCount();
     static int32_t getDestructorCount();
@@ -105,8 +108,8 @@ public:
     }
     void release() const;
     void autorelease() const; // needs a pool on the calling thread
-    // Takes a reference unless the object is being destroyed. For callers without one of their own this holds only
-    // once the object has side data, such as its weak reference: else its last owner lets go without looking.
+    // Takes a reference unless the object is being destroyed. Whoever has none of their own may only ask once
+    // the object has side data, such as its weak reference: else its last owner lets go without looking.
     bool tryRetain() const;
     // Whether anybody besides one owner holds the object.
     bool hasOtherOwners() const { return owners_.load(std::memory_order_acquire) > 0; }
@@ -151,7 +154,8 @@ private:
     BaseDictionary& attachments() const;
 
     mutable std::atomic<BaseDictionary*> attachments_{nullptr};
-    mutable std::atomic<int32_t> owners_{0}; // owners beyond the first; negative while the object is destroyed
+    // Owners beyond the first; negative while the object is destroyed.
+    mutable std::atomic<int32_t> owners_{0};
 };
 
 // The one way to make an object; the holder owns it.
@@ -162,7 +166,8 @@ Owned<T> makeObject(Arguments&&... arguments) {
 // The same with room for `inlineBytes` behind the object's own fields.
 template <class T, class... Arguments>
 Owned<T> makeObjectWithInlineBytes(size_t inlineBytes, Arguments&&... arguments) {
-    return Owned<T>::adopt(new (BaseObject::InlineBytes{inlineBytes}) T(std::forward<Arguments>(arguments)...));
+    return Owned<T>::adopt(new (BaseObject::InlineBytes{inlineBytes})
+                               T(std::forward<Arguments>(arguments)...));
 }
 
 // The object as a T, which the caller knows that it is. A temporary is handed on without counting.
@@ -171,8 +176,8 @@ PN<T> uncheckedCast(PN<BaseObject> object) {
     return Owned<T>::adopt(static_cast<T*>(Owned<BaseObject>(std::move(object)).detach()));
 }
 
-// The object when its class is T by the literal that names it, else null: a typed array passes as a BaseArray, a
-// mutable string as a BaseString. Hand over a temporary and nothing is counted.
+// The object when its class is T by the literal that names it, else null: a typed array passes as a
+// BaseArray, a mutable string as a BaseString. Hand over a temporary and nothing is counted.
 template <class T>
 PN<T> asClass(PN<BaseObject> object) {
     if (!BaseObject::hasClass(object, T::className))
@@ -222,7 +227,7 @@ inline void ObjectReference::autorelease(const BaseObject* object) {
     if (!object)
         return;
     BaseAutoreleasePool* const pool = BaseAutoreleasePool::current();
-    // What a destructor has referred to itself with is dropped at once: the pool drains when the object is gone.
+    // A reference that a destructor made to its own object: the pool would drain when the object is gone.
     if (pool && !object->isDying())
         pool->add(object);
     else

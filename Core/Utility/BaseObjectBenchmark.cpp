@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-// A small object made, shared once and destroyed, beside the allocation alone: at most 1.5 times as long is the aim.
+// A small object made, shared once and destroyed, beside the allocation alone. The aim: at most 1.5 times.
 
 namespace {
 struct SmallObject final : BaseObject {

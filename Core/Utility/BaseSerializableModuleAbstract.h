@@ -3,9 +3,9 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
 
-// An object that is stored as a dictionary: model objects, settings, documents. It writes itself into a new dictionary
-// and reads itself back from one. Reading never fails for what is missing, unless a class names required keys; each
-// class has a default for every key.
+// An object that is stored as a dictionary: model objects, settings, documents. It writes itself into a new
+// dictionary and reads itself back from one. Reading never fails for what is missing, unless a class names
+// required keys; each class has a default for every key.
 class BaseSerializableModuleAbstract : public BaseKeyPathStorageObject {
 public:
     // Null, or false, when a required key is missing.
@@ -22,7 +22,8 @@ public:
     virtual NN<BaseStringArray> requiredKeys() const;
     virtual bool hasRequiredKeys(const NN<BaseDictionary>& dictionary) const;
 
-    // Fields that hold such objects. An element that is none is left out with a warning, one that does not load silently.
+    // Fields that hold such objects. An element that is none is left out with a warning, one that does not
+    // load silently.
     static void encodeArray(const PN<BaseArray>& array, const NN<BaseDictionary>& dictionary, KeyRef key);
     // Adds to `target`, emptied first, a copy of the prototype for each element that loads.
     static void decodeArrayInto(const NN<BaseArray>& target, const PN<BaseDictionary>& dictionary, KeyRef key,

@@ -6,13 +6,17 @@
 #include <array>
 
 enum class ValidationSeverity : uint8_t { Ok, Info, Warning, Error };
-constexpr SmartEnumBase namesOf(ValidationSeverity) { return "ok, info, warning, error,U8"; }
+constexpr SmartEnumBase namesOf(ValidationSeverity) {
+    return "ok, info, warning, error,U8";
+}
 
-// A problem found in somebody's data: how bad it is, what it is about, and a text. It is the dictionary that is stored.
+// A problem found in somebody's data: how bad it is, what it is about, and a text. It is the dictionary that
+// is stored.
 class BaseValidationMessage final : public BaseDictionary {
 public:
     BaseValidationMessage(); // an info without key and text
-    BaseValidationMessage(ValidationSeverity severity, const NN<BaseString>& key, const NN<BaseString>& message);
+    BaseValidationMessage(ValidationSeverity severity, const NN<BaseString>& key,
+                          const NN<BaseString>& message);
 
     ValidationSeverity severity() const;
     NN<BaseString> key() const;

@@ -7,8 +7,8 @@ BaseObject* LockedPointer::lock() {
     constexpr int spins = 100, yields = 1000;
     for (int attempts = 0;; ++attempts) {
         uintptr_t word = word_.load(std::memory_order_relaxed);
-        if (!(word & 1) && word_.compare_exchange_weak(word, word | 1, std::memory_order_acquire,
-                                                       std::memory_order_relaxed))
+        if (!(word & 1) &&
+            word_.compare_exchange_weak(word, word | 1, std::memory_order_acquire, std::memory_order_relaxed))
             return reinterpret_cast<BaseObject*>(word);
         if (attempts > spins + yields)
             std::this_thread::sleep_for(std::chrono::milliseconds(1));

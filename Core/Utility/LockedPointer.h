@@ -2,9 +2,9 @@
 
 #include "Core/Utility/BaseObject.h"
 
-// A pointer to an object that threads read and replace, in one word: bit 0 is a spin lock, free in every address.
-// It owns nothing by itself; whoever locks it decides what the change means for references. Nothing is released
-// and nothing called while it is locked, but for the factory of a LazyStaticPointer.
+// A pointer to an object that threads read and replace, in one word: bit 0 is a spin lock, free in every
+// address. It owns nothing by itself; whoever locks it decides what the change means for references. Nothing
+// is released and nothing called while it is locked, but for the factory of a LazyStaticPointer.
 class LockedPointer {
 public:
     constexpr explicit LockedPointer(std::nullptr_t = nullptr) {}
@@ -39,9 +39,9 @@ private:
     mutable LockedPointer pointer_;
 };
 
-// A shared object made on first use by a factory; a variable of static storage. It is never destroyed, since other
-// threads may still use it while the process exits. If the factory throws, the next caller tries again. A factory
-// that asks for its own object would wait for itself.
+// A shared object made on first use by a factory; a variable of static storage. It is never destroyed, since
+// other threads may still use it while the process exits. If the factory throws, the next caller tries again.
+// A factory that asks for its own object would wait for itself.
 template <class T>
 class LazyStaticPointer {
 public:

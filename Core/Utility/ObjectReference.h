@@ -5,6 +5,9 @@
 #include <type_traits>
 #include <utility>
 
+// The tool tears constrained constructors and the table below apart.
+// clang-format off
+
 class BaseObject;
 
 template <class T>
@@ -16,16 +19,16 @@ class Owned;
 
 // The three references to counted objects. Each holds one reference; copying retains, moving takes over.
 //
-//   NN<T>     never null     dropping it hands the object to the innermost autorelease pool, so that a pointer
-//   PN<T>     possibly null  taken from it stays valid until that pool drains
+//   NN<T>     never null     dropping it hands the object to the innermost autorelease pool, so that a
+//   PN<T>     possibly null  pointer taken from it stays valid until that pool drains
 //   Owned<T>  possibly null  dropping it releases at once: for fields, containers and objects just made
 //
 // Parameters are `const NN<T>&`, or `const PN<T>&` where null has a meaning; results are `NN<T>` or `PN<T>`.
 // docs/Ownership.md tells the whole story.
 
-// The pointer that all three share. Every one of them looks the same in memory, whatever its T, so that one can
-// be seen as another without touching the count: passing an Owned<BaseString> as `const PN<BaseObject>&` costs
-// nothing. may_alias tells the compiler that this happens.
+// The pointer that all three share. Every one of them looks the same in memory, whatever its T, so that one
+// can be seen as another without touching the count: passing an Owned<BaseString> as `const PN<BaseObject>&`
+// costs nothing. may_alias tells the compiler that this happens.
 class [[gnu::may_alias]] ObjectReference {
 protected:
     constexpr ObjectReference() = default;
@@ -56,8 +59,8 @@ protected:
     friend class Owned;
 };
 
-// References convert to those of a base class as constant references, without counting. To make a new reference
-// from one, g++ 12 needs constructors beside these conversions, which clang then finds ambiguous.
+// References convert to those of a base class as constant references, without counting. To make a new
+// reference from one, g++ 12 needs constructors beside these conversions, which clang then finds ambiguous.
 #ifdef __clang__
 #define HALCYRA_NEEDS_COPYING_CONSTRUCTORS false
 #else
@@ -217,9 +220,9 @@ public:
     }
 };
 
-// A plain pointer as a reference argument, without touching the count: `borrow(this)`. The result is valid as long
-// as the pointer variable; for a pointer just computed, to the end of the expression. It relies on BaseObject being
-// the first base of every class, so that a pointer to the object is one to its BaseObject.
+// A plain pointer as a reference argument, without touching the count: `borrow(this)`. The result is valid as
+// long as the pointer variable; for a pointer just computed, to the end of the expression. It relies on
+// BaseObject being the first base of every class, so that a pointer to the object is one to its BaseObject.
 template <class T>
 const PN<T>& borrow(const T* const& pointer) {
     static_assert(sizeof(PN<T>) == sizeof(pointer));

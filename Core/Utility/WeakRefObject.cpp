@@ -13,7 +13,9 @@ int WeakRefObject::compare(const BaseObject& other) const {
     return compareObjects(target_.get(), static_cast<const WeakRefObject&>(other).target_.get());
 }
 
-LiteralString WeakRefObject::getClass() const { return "WeakRefObject"; }
+LiteralString WeakRefObject::getClass() const {
+    return "WeakRefObject";
+}
 
 NN<BaseObject> WeakRefObject::textForFormat(uint16_t formatCode) const {
     return toStringWithFormat(target_.get(), formatCode);

@@ -2,8 +2,8 @@
 
 #include "Core/Utility/LockedPointer.h"
 
-// Points at an object without keeping it alive, and answers null as soon as the object has begun to die. Every
-// object has at most one: `object->getWeakReference()`. Safe from any thread.
+// Points at an object without keeping it alive, and answers null as soon as the object has begun to die.
+// Every object has at most one: `object->getWeakReference()`. Safe from any thread.
 class WeakRefObject final : public BaseObject {
 public:
     explicit WeakRefObject(const BaseObject* target) : target_(target) {}
@@ -19,7 +19,8 @@ public:
     }
 
     // BaseObject; each works on the target. References compare equal when their targets do, so code that runs
-    // under a container's lock compares WeakRefObjects by address instead: resolving one can destroy its target.
+    // under a container's lock compares WeakRefObjects by address instead: resolving one can destroy its
+    // target.
     bool isEqualToSameClass(const BaseObject& other) const override;
     int compare(const BaseObject& other) const override;
     LiteralString getClass() const override;

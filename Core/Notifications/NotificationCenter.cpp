@@ -192,7 +192,7 @@ void NotificationCenter::dispatchMessage(NotificationThread mode, const NN<Notif
         [[fallthrough]];
     case NotificationThread::EventLoop:
         return BaseEventLoop::post(execute);
-    case NotificationThread::New:
+    case NotificationThread::NewThread:
         BaseAsyncLambda::launch(execute);
         return;
     case NotificationThread::Rendering:

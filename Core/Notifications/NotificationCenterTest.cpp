@@ -55,7 +55,7 @@ TEST(NotificationCenterThreads, deliversOnTheChosenThread) {
              subscriber.stop();
          }},
         {Mode::EventLoop, "DummyThread", [](BaseThread&) { runEventLoop(); }},
-        {Mode::New, "BaseAsyncLambda"},
+        {Mode::NewThread, "BaseAsyncLambda"},
         {Mode::Rendering, "DummyThread",
          [](BaseThread&) { BaseThread::getRenderingThread().runPendingFunctions(); }},
         {Mode::EventLoopUnlessBackground, "DummyThread", [](BaseThread&) { runEventLoop(); }},
@@ -94,7 +94,7 @@ TEST(NotificationCenterThreads, completesWhateverBecomesOfTheDeliveries) {
     };
     const auto count = [&](const Message&) { ++deliveries; };
     subscribe(Mode::Caller, [](const Message&) { throw std::runtime_error("no memory"); });
-    subscribe(Mode::New, [](const Message&) { throw BaseException("no dive"_S); });
+    subscribe(Mode::NewThread, [](const Message&) { throw BaseException("no dive"_S); });
     subscribe(Mode::Subscriber, count);                // which is no thread
     subscribe(Mode::EventLoopUnlessBackground, count); // it is in the background
     subscribe(static_cast<Mode>(200), count);

@@ -9,7 +9,7 @@ enum class NotificationThread : uint8_t {
     Center = 2,
     Subscriber = 3, // the thread that the subscriber belongs to
     EventLoop = 4,
-    New = 5,
+    NewThread = 5,
     Rendering = 6,
     EventLoopUnlessBackground = 7,
 };

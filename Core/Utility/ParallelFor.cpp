@@ -188,6 +188,10 @@ constinit LazyStaticPointer<ParallelFor> sharedPool([] {
 });
 } // namespace
 
+NN<ParallelFor> ParallelFor::sharedInstance() {
+    return sharedPool.get();
+}
+
 ParallelFor::ParallelFor(uint32_t workerCount) {
     for (uint32_t i = 0; i < workerCount; ++i)
         workers_.push_back(makeObject<Worker>(*this, i));
@@ -228,7 +232,7 @@ void ParallelFor::retire(const Request& request) {
 
 ParallelFor::Result ParallelFor::run(uint32_t count, Function function, const Progress* progress,
                                      Partition partition) {
-    return sharedPool.get()->runRequest(count, function, progress, partition);
+    return sharedInstance()->runRequest(count, function, progress, partition);
 }
 
 ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, const Progress* progress,

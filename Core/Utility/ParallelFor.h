@@ -30,6 +30,7 @@ public:
     static Result run(uint32_t count, Function function, const Progress* progress = nullptr,
                       Partition partition = Partition::No);
 
+    static NN<ParallelFor> sharedInstance();
     explicit ParallelFor(uint32_t workerCount);
     ~ParallelFor() override;
 

@@ -40,13 +40,16 @@ TEST_F(LibraryEntryDeathTest, aLogThatTellsTheTimeStopsNothing) {
             limitTime();
             setenv("QOR_DEBUGS", "/dev/stderr|verbose", 1);
             setenv("QOR_DEBUGS_FORMAT", "%[%T%] %m%012", 1);
+            setenv("QOR_NOTIFICATION_LOG", "/nowhere/notifications.log", 1);
             startEngine();
             BaseAutoreleasePool pool;
+            NotificationCenter::sharedInstance();
             DebugManager::log(LogLevel::Verbose, "Local time %S",
                               BaseDate(0).format("%c", BaseDate::getLocalTimeAdapter()));
             std::exit(0);
         },
-        ExitedWithCode(0), "[0-9][0-9]:[0-9][0-9]:[0-9][0-9] Local time Thu Jan  1");
+        ExitedWithCode(0),
+        "[0-9][0-9]:[0-9][0-9]:[0-9][0-9] Cannot open notification logging file(.|\n)*Local time Thu Jan  1");
 }
 
 // The host may end at any moment. What the threads use must outlive them.

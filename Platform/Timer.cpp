@@ -3,6 +3,7 @@
 #include <asio/steady_timer.hpp>
 #include <asio/thread_pool.hpp>
 
+#include <algorithm>
 #include <chrono>
 #include <condition_variable>
 #include <mutex>
@@ -23,8 +24,8 @@ struct Timer::State : std::enable_shared_from_this<State> {
         : delay(delayMilliseconds), repeats(repeat == Repeat::Yes && delayMilliseconds > 0),
           callback(std::move(function)) {}
 
-    void schedule() { // under the mutex
-        timer.expires_after(delay);
+    void waitUntil(std::chrono::steady_clock::time_point instant) { // under the mutex
+        timer.expires_at(instant);
         timer.async_wait([self = shared_from_this()](const asio::error_code& error) {
             if (!error)
                 self->fire();
@@ -37,32 +38,35 @@ struct Timer::State : std::enable_shared_from_this<State> {
     const std::function<void()> callback;
 
     std::mutex mutex; // guards everything below
-    std::condition_variable ended;
+    std::condition_variable callEnded;
     asio::steady_timer timer{timerThreads()};
-    unsigned runningCalls = 0;
+    bool isCalling = false;
     bool isStopped = false;
 
     // The timer whose call runs on this thread.
-    static thread_local State* firing;
+    static constinit thread_local State* firing;
 };
 
-thread_local Timer::State* Timer::State::firing = nullptr;
+constinit thread_local Timer::State* Timer::State::firing = nullptr;
 
 void Timer::State::fire() {
     {
         const std::lock_guard lock(mutex);
         if (isStopped)
             return;
-        ++runningCalls;
-        if (repeats)
-            schedule();
+        isCalling = true;
     }
-    State* const outer = std::exchange(firing, this);
+    firing = this;
     callback();
-    firing = outer;
+    firing = nullptr;
+
     const std::lock_guard lock(mutex);
-    --runningCalls;
-    ended.notify_all();
+    isCalling = false;
+    callEnded.notify_all();
+    // A call that took longer than the delay puts the next one off, so a slow function can't occupy all
+    // threads.
+    if (repeats && !isStopped)
+        waitUntil(std::max(timer.expiry() + delay, std::chrono::steady_clock::now()));
 }
 
 Timer::Timer(uint32_t delayMilliseconds, Repeat repeat, std::function<void()> callback)
@@ -71,7 +75,7 @@ Timer::Timer(uint32_t delayMilliseconds, Repeat repeat, std::function<void()> ca
 void Timer::start() {
     const std::lock_guard lock(state_->mutex);
     if (!state_->isStopped)
-        state_->schedule();
+        state_->waitUntil(std::chrono::steady_clock::now() + state_->delay);
 }
 
 void Timer::stop() {
@@ -79,7 +83,7 @@ void Timer::stop() {
     state_->isStopped = true;
     state_->timer.cancel();
     if (State::firing != state_.get())
-        state_->ended.wait(lock, [&] { return state_->runningCalls == 0; });
+        state_->callEnded.wait(lock, [&] { return !state_->isCalling; });
 }
 
 } // namespace Platform

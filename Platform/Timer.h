@@ -6,7 +6,8 @@
 
 namespace Platform {
 
-// Calls a function after a delay, once or again and again, on one of a few threads that all timers share.
+// Calls a function after a delay, once or again and again, on one of a few threads that all timers share. One
+// call ends before the next one begins.
 class Timer {
 public:
     enum class Repeat { No, Yes }; // a repeating timer needs a delay above 0, and calls once without one
@@ -17,7 +18,7 @@ public:
     Timer& operator=(const Timer&) = delete;
 
     void start(); // does nothing after stop
-    // No call begins after this. Waits for running calls to end, unless it is called from within one of them.
+    // No call begins after this. Waits for the end of a running call, unless it is called from within that.
     void stop();
 
 private:

@@ -63,6 +63,8 @@ TEST(NotificationCenterThreads, deliversOnTheChosenThread) {
     for (const auto& [mode, thread, serve] : cases) {
         SCOPED_TRACE(static_cast<int>(mode));
         BaseAutoreleasePool pool;
+        // The thread of the last delivery may still hold its subscriber.
+        ASSERT_TRUE(comesTrue([] { return !center().hasSubscriber(surfaced()); }));
         const auto subscriber = makeObject<ThreadSubscriber>();
         std::string deliveringThread;
         center().subscribe(

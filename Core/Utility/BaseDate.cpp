@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseDate.h"
 
+#include "Core/Utility/BaseNumber.h"
 #include "Core/Utility/TextFormat.h"
 #include "Platform/Clock.h"
 
@@ -141,6 +142,7 @@ NN<BaseObject> BaseDate::textForFormat(uint16_t formatCode) const {
     case TextFormat::SourceLiteral:
         return BaseString::stringWithFormat("New<BaseDate>(%.15g_s)", timestamp_);
     default:
-        return BaseString::stringWithDouble(timestamp_);
+        return BaseNumber::numberWithValue(BaseNumber::valueWithDouble(timestamp_))
+            ->textForFormat(formatCode);
     }
 }

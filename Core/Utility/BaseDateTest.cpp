@@ -136,6 +136,7 @@ TEST(BaseDate, hasATextInEverySyntax) {
     BaseAutoreleasePool pool;
     for (const auto& [formatCode, text] : cases)
         EXPECT_EQ(BaseObject::toStringWithFormat(makeObject<BaseDate>(march2024), formatCode)->text(), text);
+    EXPECT_EQ(BaseObject::toStringWithFormat(makeObject<BaseDate>(NAN), TextFormat::JSON)->text(), "null");
 }
 
 TEST(BaseDate, comparesByTime) {

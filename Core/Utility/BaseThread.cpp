@@ -9,6 +9,7 @@
 #include "Core/Utility/LockedPointer.h"
 #include "Platform/ThreadName.h"
 
+#include <cassert>
 #include <chrono>
 #include <cmath>
 #include <condition_variable>
@@ -71,7 +72,7 @@ BaseThread::~BaseThread() {
     if (currentThread == this)
         currentThread = nullptr; // what still happens on this thread must not reach the object
     if (systemThread_.joinable()) {
-        // It has let go of its owner, or is just doing so, and touches nothing here any more.
+        assert(state() == ThreadState::Finished); // and so touches nothing here any more
         BaseThreadManager::sharedInstance()->unregisterThread(*this);
         systemThread_.detach();
     }

@@ -28,6 +28,58 @@ constinit LightMutex::Hooks LightMutex::hooks = {
     .mayWaitForEver = [] { return BaseDate::isSimulatedTime() || FoundationHooks::isInBackground(); },
 };
 
+// A row of seats for each thread, which no other core touches as long as there are enough rows, and in it a
+// column by the lock's address. A thread that reads a lock twice finds its seat taken the second time and is
+// counted instead.
+struct alignas(64) LightMutex::SeatRow {
+    static constexpr size_t rowCount = 64, columnCount = 8;
+
+    Seat seats[columnCount] = {};
+
+    static SeatRow rows[rowCount];
+    static size_t columnOf(const LightMutex* lock) {
+        return reinterpret_cast<uintptr_t>(lock) * 0x9E3779B97F4A7C15 >> 61; // the top bits mix all others
+    }
+};
+constinit LightMutex::SeatRow LightMutex::SeatRow::rows[rowCount];
+
+LightMutex::Seat* LightMutex::takeSeat() {
+    static std::atomic<size_t> threadCount{0};
+    static thread_local const size_t row = threadCount++ % SeatRow::rowCount;
+    Seat& seat = SeatRow::rows[row].seats[SeatRow::columnOf(this)];
+    const LightMutex* none = nullptr;
+    if (!seat.compare_exchange_strong(none, this))
+        return nullptr;
+    // Either this sees a writer that came meanwhile, or the writer sees the seat.
+    if ((word_.load() & (crowdedBit | writerBit)) == crowdedBit)
+        return &seat;
+    seat.store(nullptr, std::memory_order_release);
+    return nullptr;
+}
+
+void LightMutex::noteMeeting() {
+    constexpr unsigned meetingsOfACrowd = 64; // worth it, though the next writer has to look at all seats
+    static thread_local unsigned meetings = 0;
+    if (++meetings % meetingsOfACrowd == 0)
+        word_.fetch_or(crowdedBit);
+}
+
+// Ends the crowd, or fails while somebody has a seat. Readers get in between two attempts, since one that has
+// a seat may read again.
+bool LightMutex::tryCrowdedWriteLock() {
+    uint32_t word = crowdedBit;
+    if (!word_.compare_exchange_strong(word, crowdedBit | writerBit))
+        return false;
+    const size_t column = SeatRow::columnOf(this);
+    for (const SeatRow& row : SeatRow::rows)
+        if (row.seats[column].load() == this) {
+            word_.fetch_sub(writerBit, std::memory_order_release);
+            return false;
+        }
+    word_.fetch_sub(crowdedBit, std::memory_order_relaxed);
+    return true;
+}
+
 bool LightMutex::tryReadLock() {
     uint32_t word = word_.load(std::memory_order_relaxed);
     return !(word & writerBit) &&

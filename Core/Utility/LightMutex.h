@@ -28,19 +28,36 @@ private:
     friend class ReadGuard;
     friend class WriteGuard;
 
-    // The top bit is the writer, the rest counts readers. Entering is one addition, which does not have to be
-    // repeated when other readers come at the same time. A reader that met a writer takes its addition back,
-    // so the writer leaves by subtracting its bit: storing 0 would lose readers that are just being turned
-    // away.
+    // The top bit is the writer, the lower ones count readers. Entering is one addition, which does not have
+    // to be repeated when other readers come at the same time. A reader that met a writer takes its addition
+    // back, so the writer leaves by subtracting its bit: storing 0 would lose readers that are just being
+    // turned away.
     static constexpr uint32_t writerBit = 0x80000000;
+    // Set while threads read the lock all the time. The word would then travel between their cores at every
+    // change, so a reader takes a seat that belongs to its thread instead of being counted.
+    static constexpr uint32_t crowdedBit = 0x40000000;
+    using Seat = std::atomic<const LightMutex*>;
 
-    void readLock() {
-        if (word_.fetch_add(1, std::memory_order_acquire) & writerBit) {
+    // Answers the seat taken, or null when the reader was counted.
+    Seat* readLock() {
+        if (word_.load(std::memory_order_relaxed) & crowdedBit)
+            if (Seat* seat = takeSeat())
+                return seat;
+        const uint32_t word = word_.fetch_add(1, std::memory_order_acquire);
+        if (word & writerBit) {
             word_.fetch_sub(1, std::memory_order_relaxed);
             waitForReadLock();
+        } else if (word) {
+            noteMeeting();
         }
+        return nullptr;
     }
-    void readUnlock() { word_.fetch_sub(1, std::memory_order_release); }
+    void readUnlock(Seat* seat) {
+        if (seat)
+            seat->store(nullptr, std::memory_order_release);
+        else
+            word_.fetch_sub(1, std::memory_order_release);
+    }
     void writeLock() {
         if (!tryWriteLock())
             waitForWriteLock();
@@ -49,10 +66,15 @@ private:
 
     bool tryReadLock();
     bool tryWriteLock() {
-        uint32_t free = 0;
-        return word_.compare_exchange_strong(free, writerBit, std::memory_order_acquire,
-                                             std::memory_order_relaxed);
+        uint32_t word = 0;
+        return word_.compare_exchange_strong(word, writerBit, std::memory_order_acquire,
+                                             std::memory_order_relaxed) ||
+               (word == crowdedBit && tryCrowdedWriteLock());
     }
+    struct SeatRow;
+    Seat* takeSeat();   // null when it is taken, or a writer came
+    void noteMeeting(); // of two readers
+    bool tryCrowdedWriteLock();
     void waitForReadLock();
     void waitForWriteLock();
     template <class Attempt>
@@ -64,13 +86,14 @@ private:
 // Holds the read lock while it lives.
 class ReadGuard {
 public:
-    explicit ReadGuard(LightMutex& mutex) : mutex_(mutex) { mutex_.readLock(); }
-    ~ReadGuard() { mutex_.readUnlock(); }
+    explicit ReadGuard(LightMutex& mutex) : mutex_(mutex), seat_(mutex.readLock()) {}
+    ~ReadGuard() { mutex_.readUnlock(seat_); }
     ReadGuard(const ReadGuard&) = delete;
     ReadGuard& operator=(const ReadGuard&) = delete;
 
 private:
     LightMutex& mutex_;
+    LightMutex::Seat* const seat_;
 };
 
 // Holds the write lock while it lives. No object may be released and no callback run under it.

@@ -33,17 +33,22 @@ struct Lock {
 } // namespace
 
 TEST(LightMutexThreads, readersEnterWhileAWriterWaits) {
-    Lock lock;
-    std::optional<ReadGuard> first(lock.mutex), second(lock.mutex);
-    std::thread writer = lock.startWriter();
-    std::this_thread::sleep_for(5ms); // the writer is asleep by then
-    { ReadGuard third(lock.mutex); }
-    first.reset();
-    std::this_thread::sleep_for(5ms);
-    EXPECT_FALSE(lock.isWritten);
-    second.reset();
-    writer.join();
-    EXPECT_TRUE(lock.isWritten);
+    for (const bool isCrowded : {false, true}) {
+        Lock lock;
+        // Readers that meet often get seats, until somebody writes.
+        for (int meetings = 0; isCrowded && meetings < 100; ++meetings)
+            ReadGuard outer(lock.mutex), inner(lock.mutex);
+        std::optional<ReadGuard> first(lock.mutex), second(lock.mutex);
+        std::thread writer = lock.startWriter();
+        std::this_thread::sleep_for(5ms); // the writer is asleep by then
+        { ReadGuard third(lock.mutex); }
+        second.reset();
+        std::this_thread::sleep_for(5ms);
+        EXPECT_FALSE(lock.isWritten);
+        first.reset();
+        writer.join();
+        EXPECT_TRUE(lock.isWritten);
+    }
 }
 
 TEST(LightMutexThreads, writersExcludeEverybody) {

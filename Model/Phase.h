@@ -75,6 +75,7 @@ private:
     void checkPPO2(double depth, const char* place);
     void checkEND(double depth, const char* place);
     void checkGasDensity(double depth, const char* place);
+    void checkTissuesOverLimit();
 
     Segment segment_;
     const Owned<RequiredGasVolume> gasAndVolume_ = makeObject<RequiredGasVolume>();

@@ -24,6 +24,7 @@ public:
         double halfTime;
         double a;
         double b;
+        bool operator==(const Coefficients&) const = default;
     };
     TissueGroup(uint8_t identifier, Coefficients nitrogen, Coefficients helium, double waterVaporPressure);
 
@@ -70,9 +71,17 @@ protected:
     double heliumLoading_ = 0;
     double waterVaporPressure_;
     uint8_t identifier_;
+
+private:
+    struct Limit {
+        double loading; // bar
+        double a;
+        double b;
+    };
+    Limit limit() const;
 };
 
-// The coefficient sets.
+// The coefficient sets of Bühlmann's models, and the door to those of all models.
 namespace ZH16 {
 // New compartments of a model, and its display name. Throws BaseException for a model that does not exist.
 NN<Tissues> getTissuesForModel(DecompressionModel model, PN<BaseString>& name, double waterVaporPressure);

@@ -1,0 +1,280 @@
+#include "Model/Phase.h"
+
+#include <algorithm>
+
+namespace {
+constexpr double minutesPerSecond = 1 / 60.0;
+}
+
+Phase::Phase(const Segment& segment) : segment_(segment) {}
+
+double Phase::getMaxPPO2() const {
+    return segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > segment_.maximumPPO2 ? setPoint_
+                                                                                             : segment_.maximumPPO2;
+}
+
+double Phase::getMaxDepth() const { return std::max(segment_.startDepth, segment_.endDepth); }
+
+double Phase::getStopDurationIncludingAscent() const {
+    if (segment_.type != PhaseType::DecoStop)
+        return 0;
+    return lastStopTime_ > 0 ? getEndTime() - lastStopTime_ : segment_.duration;
+}
+
+double Phase::getGasVolumeAtRate(double rate, WaterType water) const {
+    const double meanDepth = (segment_.startDepth + segment_.endDepth) * 0.5;
+    return segment_.duration * absolutePressureAtmAtDepth(meanDepth, water, segment_.surfacePressure) * rate;
+}
+
+void Phase::setGasBlend(const NN<GasBlend>& gas, WaterType water) {
+    waterType_ = water;
+    gasAndVolume_->setGasBlend(gas);
+    const double depth = getMaxDepth();
+    segment_.maximumPPO2 =
+        gas->getPPO2AtPressure(absolutePressureAtDepth(depth, water, segment_.surfacePressure));
+    equivalentAirDepth_ = gas->getEquivalentAirDepth(depth, water, segment_.surfacePressure, setPoint_);
+    equivalentNarcoticDepth_ = gas->getEquivalentNarcoticDepth(depth, water, segment_.surfacePressure, setPoint_);
+}
+
+void Phase::setGradientFactors(double atStart, double atEnd) {
+    gradientFactorAtStart_ = atStart;
+    gradientFactorAtEnd_ = atEnd;
+}
+
+void Phase::setOxygenExposure(double cns, double otu) {
+    cns_ = cns;
+    otu_ = otu;
+}
+
+void Phase::setTissues(const NN<Tissues>& tissues) { tissues_->setArray(tissues); }
+
+// Warnings. A location word ends each message; the host localises its parts.
+
+void Phase::getWarnings() {
+    const auto check = [&](double depth, const char* place) {
+        return [=, this](void (Phase::*test)(double, const char*)) { (this->*test)(depth, place); };
+    };
+    const double start = segment_.startDepth, end = segment_.endDepth;
+    if (end > start) {
+        for (const auto test : {&Phase::checkPPO2, &Phase::checkEND}) {
+            check(start, "START_OF_DESCENT")(test);
+            check(end, "END_OF_DESCENT")(test);
+        }
+        checkGasDensity(end, "END_OF_DESCENT");
+    } else if (end < start) {
+        for (const auto test : {&Phase::checkPPO2, &Phase::checkEND}) {
+            check(start, "START_OF_ASCENT")(test);
+            check(end, "END_OF_ASCENT")(test);
+        }
+        checkGasDensity(start, "START_OF_ASCENT");
+    } else {
+        for (const auto test : {&Phase::checkPPO2, &Phase::checkEND, &Phase::checkGasDensity})
+            check(start, "DURING_LEVEL")(test);
+    }
+}
+
+void Phase::checkPPO2(double depth, const char* place) {
+    constexpr double criticallyHigh = 1.6500000000000001, critical = 0.16, low = 0.18, high = 1.45;
+    const double pressure = absolutePressureAtDepth(depth, waterType_, segment_.surfacePressure);
+    const GasBlend& gas = *getGasBlend();
+    const double ppo2 = gas.getPPO2AtPressure(pressure);
+    const auto warn = [&](ValidationSeverity severity, const char* key, double value) {
+        addIssueWithText(severity, BaseString::stringWithFormat("%s|(%.2f)|%s", key, value, place));
+    };
+    if (ppo2 > criticallyHigh)
+        return warn(ValidationSeverity::Error, "PPO2_CRITICALLY_HIGH", ppo2);
+
+    if (segment_.mode == BreathingMode::ClosedCircuit) {
+        constexpr double shallow = 3.048; // m
+        const double highestPPO2 = makeObject<GasBlend>(1.0, 0.0)->getPPO2AtPressure(pressure);
+        if (setPoint_ < ppo2) {
+            if (segment_.startDepth > 0)
+                warn(ValidationSeverity::Warning, "DILUENT_PPO2_GREATER_THAN_SETPOINT", ppo2);
+        } else if (setPoint_ > highestPPO2 && getMaxDepth() > shallow) {
+            warn(ValidationSeverity::Info, "PPO2_CANT_MATCH_SETPOINT", highestPPO2);
+        }
+        return;
+    }
+    // More oxygen is accepted while decompressing, and on a rich gas at the depths where it is used for that.
+    const bool isRelaxed = segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= 21);
+    if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
+        warn(ValidationSeverity::Error, "PPO2_CRITICALLY_LOW", ppo2);
+    else if (ppo2 < low)
+        warn(ValidationSeverity::Warning, "PPO2_TOO_LOW", ppo2);
+    else if (ppo2 > high && !isRelaxed)
+        warn(ValidationSeverity::Warning, "PPO2_TOO_HIGH", ppo2);
+}
+
+void Phase::checkEND(double depth, const char* place) {
+    constexpr double tooDeep = 56, deep = 40;
+    const double narcoticDepth =
+        getGasBlend()->getEquivalentNarcoticDepth(depth, waterType_, segment_.surfacePressure, setPoint_);
+    if (narcoticDepth > deep)
+        addIssueWithText(narcoticDepth > tooDeep ? ValidationSeverity::Warning : ValidationSeverity::Info,
+                         BaseString::stringWithFormat("END_OVER_THAN|(%.1f m)|%s", narcoticDepth, place));
+}
+
+void Phase::checkGasDensity(double depth, const char* place) {
+    constexpr double tooDense = 6.2, dense = 5.2; // g/l
+    const GasBlend& gas = *getGasBlend();
+    const double ambient = absolutePressureAtmAtDepth(depth, waterType_, segment_.surfacePressure);
+    double oxygen = gas.getOxygenFraction() * ambient;
+    double nitrogen = gas.getNitrogenFraction() * ambient;
+    double helium = gas.getHeliumFraction() * ambient;
+    if (segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > 0) {
+        oxygen = std::min(setPoint_, ambient);
+        const double inert = nitrogen + helium;
+        const double share = inert > 0 ? (ambient - oxygen) / inert : 0;
+        nitrogen *= share;
+        helium *= share;
+    }
+    const double density = (oxygen * 0.001429 + nitrogen * 0.0012506 + helium * 0.0001785) * 1000;
+    if (density > tooDense)
+        addIssueWithText(ValidationSeverity::Warning,
+                         BaseString::stringWithFormat("GAS_DENSITY_TOO_HIGH|(%.1f g/l)|%s", density, place));
+    else if (density > dense)
+        addIssueWithText(ValidationSeverity::Info,
+                         BaseString::stringWithFormat("GAS_DENSITY_HIGH|(%.1f g/l)|%s", density, place));
+}
+
+void Phase::checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas) {
+    if (!previousGas)
+        return;
+    constexpr double criticalRise = 1.0; // atm
+    const GasBlend& gas = *getGasBlend();
+    double rise = 0;
+    if (gas.isCounterDiffusionRisk(*previousGas, segment_.startDepth, waterType_, segment_.surfacePressure,
+                                   segment_.isInDecompressionZone, rise))
+        addIssueWithText(rise > criticalRise ? ValidationSeverity::Error : ValidationSeverity::Warning,
+                         "ICD_INNER_EAR_DCS"_S);
+    if (gas.getHeliumFraction() > previousGas->getHeliumFraction())
+        checkTissuesOverLimit();
+}
+
+// Whether helium that comes in faster than nitrogen leaves carries a compartment over its limit.
+void Phase::checkTissuesOverLimit() {
+    constexpr double longestStep = 15; // s
+    const double duration = segment_.duration;
+    const double ambient = absolutePressureAtDepth(segment_.startDepth, waterType_, segment_.surfacePressure);
+    const NN<Tissues> tissues = uncheckedCast<Tissues>(tissues_->copy()).nonNull();
+    bool isOverGradientFactor = false;
+    for (double time = longestStep; time < duration; time += longestStep) {
+        const double limit = (1 - time / duration) * gradientFactorAtEnd_ + time / duration * gradientFactorAtStart_;
+        TissueGroup::loadAllTissues(tissues,
+                                    {.ambientPressure = ambient,
+                                     .nitrogenFraction = getGasBlend()->getNitrogenFraction(),
+                                     .heliumFraction = getGasBlend()->getHeliumFraction(),
+                                     .duration = std::min(longestStep, duration - time),
+                                     .setPoint = setPoint_},
+                                    false);
+        double fraction = 0;
+        for (const auto& tissue : Tissues::items(tissues))
+            fraction = std::max(fraction, tissue->getGradientFraction(ambient));
+        if (fraction >= 1)
+            return addIssueWithText(ValidationSeverity::Error, "OVER_M_VALUE_DUE_TO_ICD"_S);
+        isOverGradientFactor |= fraction > limit;
+    }
+    if (isOverGradientFactor)
+        addIssueWithText(ValidationSeverity::Warning, "OVER_GF_DUE_TO_ICD"_S);
+}
+
+// Storing
+
+bool Phase::validate(const NN<BaseDictionary>& errors) const {
+    constexpr double longest = 172800; // two days
+    return validateDistance(segment_.startDepth, 0, 300, "Start_depth", errors) &&
+           validateDistance(segment_.endDepth, 0, 300, "End_depth", errors) &&
+           validateTime(segment_.startTime, 0, longest, "Start_time", errors) &&
+           validateTime(segment_.duration, 0, longest, "Duration", errors) && gasAndVolume_->validate(errors);
+}
+
+bool Phase::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
+    gasAndVolume_->decodeFromDictionary(BaseDictionary::dictionaryForKey(dictionary, "Gas_blend_and_volume"));
+    segment_ = {.type = readEnumValue(dictionary, "Type", PhaseType::Level),
+                .startDepth = distanceFromDictionary(dictionary, "Start_depth", 0),
+                .startTime = timeFromDictionary(dictionary, "Start_time", 0),
+                .endDepth = distanceFromDictionary(dictionary, "End_depth", 0),
+                .duration = timeFromDictionary(dictionary, "Duration", 0),
+                .maximumPPO2 = decodeDouble(dictionary, "PPO2_max", 0),
+                .surfacePressure = decodeDouble(dictionary, "Surface_pressure", 1013.25) * 100,
+                .mode = readEnumValue(dictionary, "Mode", BreathingMode::OpenCircuit)};
+    lastStopTime_ = timeFromDictionary(dictionary, "Last_stop_time", 0);
+    equivalentAirDepth_ = distanceFromDictionary(dictionary, "EAD", 0);
+    equivalentNarcoticDepth_ = distanceFromDictionary(dictionary, "END", 0);
+    setPoint_ = decodeDouble(dictionary, "CCR_set_point", 0);
+    cns_ = decodeDouble(dictionary, "CNS", 0);
+    otu_ = decodeDouble(dictionary, "OTU", 0);
+    waterType_ = readEnumValue(dictionary, "Water_type", WaterType::Salt);
+    hasGasSwitch_ = BaseDictionary::boolForKey(dictionary, "Has_gas_switch");
+    return DiveModelObjectAbstract::loadFromDictionary(dictionary);
+}
+
+NN<BaseDictionary> Phase::saveToDictionary() const {
+    const NN<BaseDictionary> result = DiveModelObjectAbstract::saveToDictionary();
+    result->setObjectForKey(gasAndVolume_->encodeToDictionary(), "Gas_blend_and_volume");
+    writeTime(segment_.startTime, result, "Start_time");
+    writeTime(segment_.duration, result, "Duration");
+    writeTime(lastStopTime_, result, "Last_stop_time");
+    writeDistance(segment_.startDepth, result, "Start_depth");
+    writeDistance(segment_.endDepth, result, "End_depth");
+    writeDistance(equivalentAirDepth_, result, "EAD");
+    writeDistance(equivalentNarcoticDepth_, result, "END");
+    encodeDouble(segment_.surfacePressure * 0.01, result, "Surface_pressure");
+    if (setPoint_ > 0)
+        encodeDouble(setPoint_, result, "CCR_set_point");
+    encodeDouble(getMaxPPO2(), result, "PPO2_max");
+    encodeDouble(cns_, result, "CNS");
+    encodeDouble(otu_, result, "OTU");
+    writeEnumValue(segment_.type, result, "Type");
+    writeEnumValue(segment_.mode, result, "Mode");
+    writeEnumValue(waterType_, result, "Water_type");
+    result->setObjectForKey(hasGasSwitch_, "Has_gas_switch");
+    if (hasGasSwitch_)
+        result->setObjectForKey(BaseString::stringWithFormat("%s.png", getGasBlend()->getIconName()), "Gas_icon");
+    return result;
+}
+
+// BaseObject
+
+bool Phase::isEqualToSameClass(const BaseObject& other) const {
+    if (!DiveModelObjectAbstract::isEqualToSameClass(other))
+        return false;
+    const auto& o = static_cast<const Phase&>(other);
+    const auto compared = [](const Phase& p) {
+        return std::tuple(p.segment_.type, p.segment_.mode, p.cns_, p.otu_, p.getMaxPPO2(), p.setPoint_,
+                          p.segment_.surfacePressure, p.segment_.startDepth, p.segment_.endDepth, p.segment_.duration,
+                          p.segment_.startTime);
+    };
+    return compared(*this) == compared(o) && isEqualObjects(getGasBlend(), o.getGasBlend());
+}
+
+NN<BaseObject> Phase::textForFormat(uint16_t formatCode) const {
+    const NN<BaseDictionary> text = makeObject<BaseDictionary>();
+    text->setObjectForKey(nameOf(segment_.type), "Phase");
+    text->setDoubleForKey(segment_.duration * minutesPerSecond, "Duration");
+    text->setDoubleForKey(getEndTime() * minutesPerSecond, "Runtime");
+    if (segment_.startDepth == segment_.endDepth) {
+        text->setDoubleForKey(segment_.startDepth, "Depth");
+    } else {
+        text->setDoubleForKey(segment_.startDepth, "InitialDepth");
+        text->setDoubleForKey(segment_.endDepth, "FinalDepth");
+    }
+    text->setDoubleForKey(cns_ * 100, "CNS");
+    text->setDoubleForKey(otu_, "OTUs");
+    if (setPoint_ > 0)
+        text->setDoubleForKey(setPoint_, "CCR_set_point");
+    text->setDoubleForKey(getMaxPPO2(), "Max PPO2");
+    text->setObjectForKey(gasAndVolume_, "Gas blend and volume");
+    if (segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > segment_.maximumPPO2)
+        text->setObjectForKey(BaseString::stringWithFormat("Exceeding safe PPO2 (%.1f) current PPO2 %.1f",
+                                                           segment_.maximumPPO2, setPoint_),
+                              "Warning");
+    return toStringWithFormat(text, formatCode);
+}
+
+Owned<BaseObject> Phase::copy(CopyMode) const {
+    auto result = makeObject<Phase>(segment_);
+    result->setPoint_ = setPoint_;
+    result->hasGasSwitch_ = hasGasSwitch_;
+    return result;
+}

@@ -3,6 +3,7 @@
 #include "Platform/RuntimeTypeName.h"
 
 #include <cstdint>
+#include <mutex>
 
 #include <backtrace.h>
 #include <unwind.h>
@@ -56,7 +57,10 @@ _Unwind_Reason_Code takeFrame(_Unwind_Context* frame, void* data) {
 }
 
 Platform::SourcePlace Platform::resolveReturnAddress(const void* returnAddress) {
-    // Shared by all threads; the library has no way to release it.
+    // The library may be called from several threads, but reads the debug information once for each of them.
+    static std::mutex mutex;
+    const std::scoped_lock lock(mutex);
+    // The library has no way to release it.
     static backtrace_state* const state = backtrace_create_state(nullptr, true, ignoreError, nullptr);
     SourcePlace place;
     if (!state || !returnAddress)

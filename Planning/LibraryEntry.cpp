@@ -1,9 +1,11 @@
-// The functions that start the engine, run what waits for the host's main thread, and reach the user's language.
+// The functions that start the engine, run what waits for the host's main thread, and reach the user's
+// language.
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseEventLoop.h"
+#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/BaseThread.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
@@ -12,7 +14,8 @@
 
 namespace {
 NN<BaseString> thisModulePath() {
-    return BaseString::stringWithText(Platform::modulePathForAddress(reinterpret_cast<const void*>(&hcStart)));
+    return BaseString::stringWithText(
+        Platform::modulePathForAddress(reinterpret_cast<const void*>(&hcStart)));
 }
 
 void setUpStorage(const NN<BaseString>& root) {
@@ -46,4 +49,22 @@ void hcStart(const char* storageRoot) {
     });
 }
 
-void hcRunEventLoopOnce() { BaseEventLoop::sharedInstance()->runOnce(); }
+void hcRunEventLoopOnce() {
+    BaseEventLoop::sharedInstance()->runOnce();
+}
+
+void hcLoadLanguage(const char* languageCode) {
+    BaseAutoreleasePool pool;
+    runGuarded("hcLoadLanguage", [&] {
+        BaseLocalizationManager::sharedInstanceForApplication("Halcyra_iOS"_S)
+            ->loadLanguage(BaseString::stringWithBytes(languageCode));
+    });
+}
+
+const char* hcLocalize(const char* key) {
+    thread_local Owned<BaseString> answer;
+    BaseAutoreleasePool pool;
+    runGuarded("hcLocalize",
+               [&] { answer = BaseLocalizationManager::localize(BaseString::stringWithBytes(key)); });
+    return answer ? answer->bytes() : key;
+}

@@ -13,14 +13,24 @@ NN<BaseEventLoop> BaseEventLoop::sharedInstance() {
 }
 
 void BaseEventLoop::post(FunctionArgument<void()> block) {
-    static const BaseEventLoop& loop = *sharedInstance(); // threads that post don't fight over its count
-    loop.queue_->addObjectByMove(std::move(block));
+    static BaseEventLoop& loop = *sharedInstance(); // threads that post don't fight over its count
+    if (!block)
+        return;
+    const std::lock_guard lock(loop.mutex_);
+    loop.queue_.push_back(std::move(block));
 }
 
 void BaseEventLoop::runOnce() {
-    queue_->removeAllObjectsCallingBlock([](const NN<BaseObject>& block) {
-        runGuarded("Event loop block", [&] { static_cast<BaseFunction<void()>&> (*block)(); });
-    });
+    Blocks blocks;
+    {
+        const std::lock_guard lock(mutex_);
+        queue_.swap(blocks);
+    }
+    for (const auto& block : blocks) {
+        BaseAutoreleasePool pool;
+        runGuarded("Event loop block", [&] { (*block)(); });
+    }
+    blocks.clear();
     if (hostPool)
         hostPool->drain();
     flushObjectCounters();

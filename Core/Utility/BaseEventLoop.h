@@ -1,7 +1,9 @@
 #pragma once
 
-#include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseFunction.h"
+
+#include <mutex>
+#include <vector>
 
 // Work that has to run on the host's main thread. Any thread posts blocks; the host runs them by calling
 // hcRunEventLoopOnce, one step at a time. docs/EventLoop.md tells who uses it.
@@ -20,5 +22,8 @@ public:
     static void setHostAutoreleasePool(BaseAutoreleasePool* pool);
 
 private:
-    const Owned<BaseArray> queue_ = makeObject<BaseArray>();
+    using Blocks = std::vector<Owned<BaseFunction<void()>>>;
+
+    std::mutex mutex_; // guards everything below
+    Blocks queue_;
 };

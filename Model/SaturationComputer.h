@@ -30,9 +30,8 @@ public:
     void runInstruction(double depth, double duration, const PN<GasBlend>& gas, uint32_t index);
     // The dive in progress, or finished last; null after reset.
     PN<ComputedDive> getComputedDive() const { return computedDive_; }
-    NN<GasManager> getGasManager() const {
-        return gasManager_;
-    } // throws UnexpectedNullException before a dive
+    // Throws UnexpectedNullException before the first dive.
+    NN<GasManager> getGasManager() const { return gasManager_; }
     void addComputedDive(const PN<ComputedDive>& dive) { computedDives_->addObject(dive); }
     void reset(); // drops the results and the dive in progress
 
@@ -46,7 +45,7 @@ public:
     // For a dive in progress, from its tissues, which stay as they are. `firstStopDepth` anchors the gradient
     // factors: the deepest first stop seen in this dive, 0 before one.
     CurrentDeco computeCurrentDiveDeco(const NN<DiveParameters>& dive, const NN<Tissues>& tissues,
-                                       const PN<GasBlend>& gas, double depth, bool isClosedCircuit,
+                                       const NN<GasBlend>& gas, double depth, bool isClosedCircuit,
                                        double firstStopDepth);
     // The stops of the latest such ascent, each {"depth", "time"}.
     const NN<BaseArray>& getDecoStops() const { return decoStops_; }
@@ -54,12 +53,68 @@ public:
     static void resetTissuesAtSurface(const NN<Tissues>& tissues, double surfacePressure);
 
 private:
+    // Which setpoint a rebreather holds.
+    enum class SetPointPhase : uint8_t { FirstDescent, Bottom, Decompression };
+    struct Stop {
+        double depth = 0; // 0 when none is needed
+        double duration = 0;
+    };
+
+    // Instructions and phases: SaturationComputer.cpp
+    void runInstructions();
+    void runPlannedInstruction(const DiveInstruction& instruction, uint32_t index);
+    void bailOut();
+    // Answers the seconds spent. Above `maximumPPO2` no gas is taken that is not rich in oxygen.
+    double travelTo(double depth, double maximumPPO2, uint32_t index);
+    std::vector<GasManager::Leg> legsTo(double depth, double maximumPPO2) const;
+    // Throws HalcyraException without a gas.
+    void breathe(const PN<GasBlend>& gas, double endDepth, double duration, uint32_t index);
+    void addPhase(PhaseType type, double endDepth, double duration); // on the current gas
+    void loadTissuesOnTheWay(double endDepth, double duration, double rate);
+    void loadTissues(const NN<Tissues>& tissues, const GasBlend& gas, double depth, double duration,
+                     double rate) const;
+    double setPoint() const; // 0 on open circuit
+    double pressureAt(double depth) const;
+    bool isUsable(const GasBlend& gas, double depth, double maximumPPO2) const;
+    PN<GasBlend> bestGasAt(double depth) const; // the richest usable one
+    void startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth);
+    double noDecompressionTime(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
+                               double setPointOnLoop) const;
+
+    // Stops: SaturationComputerStops.cpp
+    void ascendWithStops(double targetDepth, uint32_t index);
+    Stop findNextStop(const NN<Tissues>& tissues, double rate);
+    double ceilingStopDepth(const NN<Tissues>& tissues) const;
+    double searchStopDepth(const NN<Tissues>& tissues, double rate) const;
+    double stopDuration(const NN<Tissues>& tissues, double stopDepth, double rate) const;
+    double timeUpTo(double depth, double rate) const; // 0 when it is below
+    double timeToLeave(const NN<Tissues>& arrival, const GasBlend& gas, double stopDepth) const;
+    double nextStopDepthAbove(double depth) const;
+    ComputationParameters::GradientFactors gradientFactors() const;
+    double gradientFactorAtDepth(double depth) const;
+    double clampedGradientFactorAtDepth(double depth) const; // the low one below the first stop
+    double deepestCeiling(const NN<Tissues>& tissues, double gradientFactor) const;
+    PN<GasBlend> gasAtStop(double depth) const;  // to breathe
+    PN<GasBlend> gasForStop(double depth) const; // to time the stop with
+
     const Owned<ComputationParameters> parameters_;
     const Owned<ComputedDives> computedDives_ = makeObject<ComputedDives>();
     const Owned<RequiredGasComputer> requiredGasComputer_;
     Owned<BaseArray> decoStops_ = makeObject<BaseArray>();
 
+    // The dive in progress
     Owned<DiveParameters> dive_;
     Owned<GasManager> gasManager_;
     Owned<ComputedDive> computedDive_;
+    double surfacePressure_ = standardAtmosphere;
+    BreathingMode breathingMode_ = BreathingMode::OpenCircuit;
+    SetPointPhase setPointPhase_ = SetPointPhase::FirstDescent;
+    Owned<GasBlend> currentGas_; // the diluent on closed circuit
+    Owned<GasBlend> imposedGas_; // named by the instruction being carried out
+    double currentDepth_ = 0;
+    double runtime_ = 0;
+    double lastStopDepth_ = 0;  // 0 when no stop was made since the last level
+    double firstStopDepth_ = 0; // of the current ascent, 0 until it is found
+    double lastStopEndTime_ = 0;
+    bool isLive_ = false; // the diver may be above the ceiling, and is then shown a deeper stop
 };

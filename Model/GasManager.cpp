@@ -1,0 +1,226 @@
+#include "Model/GasManager.h"
+
+#include "Core/Utility/DebugManager.h"
+
+#include <algorithm>
+#include <tuple>
+
+namespace {
+constexpr double richOxygenFraction = 0.5; // from here on a gas counts as one for decompression
+constexpr double narcoticLimit = 30;       // m, the greatest equivalent narcotic depth on the way
+
+using Conditions = GasManager::Conditions;
+
+// In whole metres; NaN for a gas that cannot be breathed at any depth.
+double maximumDepth(const GasBlend& gas, double maximumPPO2, const Conditions& conditions) {
+    return gas.getDepthLimits(maximumPPO2, narcoticLimit, conditions.water, conditions.surfacePressure)
+        .maximumDepth;
+}
+
+double stopAtOrAbove(double depth, const Conditions& conditions) {
+    return roundStopDepth(depth, StopRounding::StepAtOrAbove, conditions.stopStep, 0);
+}
+
+// NaN when there is none on the way to the end depth.
+double ascentSwitchDepth(const GasBlend& gas, double endDepth, const Conditions& conditions) {
+    if (!std::isnan(gas.getSwitchDepth()))
+        return gas.getEffectiveSwitchDepth(conditions.maximumRichPPO2, conditions.water,
+                                           conditions.surfacePressure, conditions.stopStep);
+    const bool isRich = gas.getOxygenFraction() >= richOxygenFraction;
+    const double deepest =
+        maximumDepth(gas, isRich ? conditions.maximumRichPPO2 : conditions.maximumPPO2, conditions);
+    return deepest > endDepth ? stopAtOrAbove(deepest, conditions) : NAN;
+}
+
+// The deepest stop where one of the gases may be breathed up to the limit for rich gases.
+double deepestRichGasDepth(const NN<GasBlends>& gases, const Conditions& conditions) {
+    double deepest = 21;
+    for (const auto& gas : GasBlends::items(gases))
+        if (gas->getOxygenFraction() >= richOxygenFraction)
+            deepest =
+                std::max(deepest, stopAtOrAbove(maximumDepth(*gas, conditions.maximumRichPPO2, conditions),
+                                                conditions));
+    return deepest;
+}
+
+template <class Comparator>
+NN<GasBlends> sorted(const NN<GasBlends>& gases, Comparator comparator) {
+    const NN<GasBlends> result = uncheckedCast<GasBlends>(gases->copy(CopyMode::Shared)).nonNull();
+    result->sortUsingComparator([&](const NN<BaseObject>& a, const NN<BaseObject>& b) {
+        return comparator(static_cast<const GasBlend&>(*a), static_cast<const GasBlend&>(*b));
+    });
+    return result;
+}
+} // namespace
+
+// Sorted copies
+
+NN<GasBlends> GasManager::sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterType water,
+                                              double surfacePressure) {
+    return sorted(gases, [=](const GasBlend& a, const GasBlend& b) {
+        return a.compareForGasSwitch(b, depth, water, surfacePressure);
+    });
+}
+
+NN<GasBlends> GasManager::gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterType water,
+                                                  double surfacePressure, double maximumPPO2,
+                                                  double switchPPO2) {
+    return sorted(gases, [=](const GasBlend& a, const GasBlend& b) {
+        return a.compareForDepth(b, depth, water, surfacePressure, maximumPPO2, switchPPO2);
+    });
+}
+
+// On the way to another depth
+
+std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double endDepth,
+                                                    const PN<GasBlend>& currentGas,
+                                                    const PN<GasBlend>& imposedGas,
+                                                    const NN<GasBlends>& gases,
+                                                    const Conditions& conditions) {
+    PN<GasBlend> gas = currentGas;
+    if (!gas)
+        gas = GasBlends::objectAtIndex(
+            sortedGasesForDepth(gases, startDepth, conditions.water, conditions.surfacePressure), 0);
+    std::vector<Leg> legs;
+    double depth = startDepth;
+    while (gas) {
+        const auto next = nextGasSwitch(depth, endDepth, gas.nonNull(), imposedGas, gases, conditions);
+        if (!next)
+            break;
+        legs.push_back({next->depth, gas});
+        depth = next->depth;
+        gas = next->gas;
+    }
+    legs.push_back({endDepth, gas});
+    return legs;
+}
+
+std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, double endDepth,
+                                                            const NN<GasBlend>& currentGas,
+                                                            const PN<GasBlend>& imposedGas,
+                                                            const NN<GasBlends>& gases,
+                                                            const Conditions& conditions) {
+    const NN<GasBlend> next = imposedGas
+                                  ? imposedGas.nonNull()
+                                  : bestGasForTravel(currentGas, gases, startDepth, endDepth, conditions);
+    if (isEqualObjects(next, currentGas))
+        return std::nullopt;
+    double depth = NAN; // which fails both comparisons below
+    if (endDepth < startDepth)
+        depth = ascentSwitchDepth(*next, endDepth, conditions);
+    else if (const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
+             endDepth > deepest)
+        depth = stopAtOrAbove(deepest, conditions);
+    if (!(depth > std::min(startDepth, endDepth) && depth < std::max(startDepth, endDepth)))
+        return std::nullopt;
+    return Switch{depth, next};
+}
+
+NN<GasBlend> GasManager::bestGasForTravel(const NN<GasBlend>& currentGas, const NN<GasBlends>& gases,
+                                          double startDepth, double endDepth, const Conditions& conditions) {
+    if (!BaseArray::count(gases))
+        return currentGas;
+    if (endDepth > startDepth) {
+        const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
+        if (!(endDepth > deepest))
+            return currentGas;
+        return GasBlends::objectAtIndex(
+                   sortedGasesForDepth(gases, deepest, conditions.water, conditions.surfacePressure), 0)
+            .nonNull();
+    }
+    constexpr double decompressionDepth = 21, decompressionPPO2 = 1.6;
+    const double richGasDepth = deepestRichGasDepth(gases, conditions);
+    for (double depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, endDepth);
+         depth > endDepth; depth -= conditions.stopStep) {
+        double limit = depth <= decompressionDepth ? decompressionPPO2 : conditions.maximumPPO2;
+        if (depth <= richGasDepth)
+            limit = std::max(limit, conditions.maximumRichPPO2);
+        const NN<GasBlend> best =
+            GasBlends::objectAtIndex(gasesByUsabilityAtDepth(gases, depth, conditions.water,
+                                                             conditions.surfacePressure, limit,
+                                                             conditions.maximumRichPPO2),
+                                     0)
+                .nonNull();
+        if (!isEqualObjects(best, currentGas))
+            return best;
+    }
+    return currentGas;
+}
+
+// Candidates
+
+namespace {
+template <class Predicate>
+NN<GasBlends> gasesThat(const NN<GasBlends>& gases, Predicate predicate) {
+    const NN<GasBlends> result = makeObject<GasBlends>();
+    for (const auto& gas : GasBlends::items(gases))
+        if (predicate(*gas))
+            result->addObject(gas);
+    return result;
+}
+} // namespace
+
+NN<GasBlends> GasManager::bottomGases() const {
+    constexpr double lowestPPO2 = 0.18, highestPPO2 = 1.4;
+    const PN<DiveInstruction> deepest = dive_->getDeepestInstruction();
+    const double depth = deepest ? deepest->getDepth() : 0;
+    const WaterType water = dive_->getWaterType();
+    const double surfacePressure = dive_->getSurfacePressure();
+    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
+    const NN<GasBlends> usable = gasesThat(dive_->getGasBlendsAvailable(), [=](const GasBlend& gas) {
+        const double ppo2 = gas.getPPO2AtPressure(pressure);
+        return ppo2 > lowestPPO2 && ppo2 <= highestPPO2;
+    });
+    if (!BaseArray::count(usable)) {
+        const NN<GasBlends> byOxygen =
+            sorted(dive_->getGasBlendsAvailable(), [](const auto& a, const auto& b) {
+                return a.getOxygenFraction() < b.getOxygenFraction();
+            });
+        usable->addObject(GasBlends::objectAtIndex(byOxygen, 0));
+        return usable;
+    }
+    const auto rank = [=, setPoint = parameters_->getSetPointBottom()](const GasBlend& gas) {
+        return std::pair(gas.getEquivalentNarcoticDepth(depth, water, surfacePressure, setPoint),
+                         gas.getOxygenFraction());
+    };
+    return sorted(usable, [&](const GasBlend& a, const GasBlend& b) { return rank(a) < rank(b); });
+}
+
+NN<GasBlends> GasManager::decoGases() const {
+    const auto gases = gasesThat(dive_->getGasBlendsAvailable(),
+                                 [](const GasBlend& gas) { return gas.getOxygenFraction() > 0.21; });
+    gases->sortUsingComparator(compareGasBlendsByOxygenDescending);
+    return gases;
+}
+
+NN<GasBlends> GasManager::travelGases() const {
+    const auto gases = gasesThat(dive_->getGasBlendsAvailable(), [](const GasBlend& gas) {
+        return gas.getOxygenFraction() > 0.18 && gas.getOxygenFraction() <= 0.5;
+    });
+    gases->sortUsingComparator(compareGasBlendsByOxygen);
+    return gases;
+}
+
+// The dive's instructions
+
+void GasManager::checkInstructionGases() const {
+    if (!dive_->repairInstructions())
+        return;
+    const bool isClosedCircuit = dive_->getDiveMode() == DiveMode::ClosedCircuitRebreather;
+    for (const auto& instruction : DiveParameters::Instructions::items(dive_->getInstructions())) {
+        const PN<GasBlend>& gas = instruction->getGasBlend();
+        if (!gas)
+            continue;
+        if (isClosedCircuit) {
+            DebugManager::log(LogLevel::Warning,
+                              "Instruction has a gas blend but we are computing a CCR dive (%s)",
+                              gas->getName());
+        } else if (!BaseArray::containsObject(dive_->getGasBlendsAvailable(), gas)) {
+            DebugManager::log(
+                LogLevel::Warning,
+                "Instruction require a non available gas blend (%s). Adding it to available gas.",
+                gas->getName());
+            dive_->addGasBlend(gas.nonNull());
+        }
+    }
+}

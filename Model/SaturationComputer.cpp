@@ -1,0 +1,398 @@
+#include "Model/SaturationComputer.h"
+
+#include "Model/HalcyraException.h"
+#include "Model/OxygenExposureComputer.h"
+
+#include <algorithm>
+
+SaturationComputer::SaturationComputer(const NN<ComputationParameters>& parameters)
+    : parameters_(parameters), requiredGasComputer_(makeObject<RequiredGasComputer>(parameters)) {}
+
+// Dives
+
+void SaturationComputer::reset() {
+    computedDives_->removeAllObjects();
+    computedDive_ = nullptr;
+}
+
+void SaturationComputer::computeDives() {
+    reset();
+    for (const auto& dive : ComputationParameters::Dives::items(parameters_->getDives())) {
+        BaseAutoreleasePool pool;
+        prepareDive(dive, Start::AfterLastResult);
+        gasManager_->checkInstructionGases();
+        if (const PN<BaseString> restriction = checkModel(*parameters_, *dive))
+            computedDive_->addIssue(
+                HalcyraException("MODEL"_S, restriction.nonNull(), parameters_->getDecompressionModelName())
+                    .toValidationMessage());
+        else
+            runInstructions();
+        computedDive_->getWarnings();
+        computedDives_->addObject(computedDive_);
+    }
+}
+
+PN<BaseString> SaturationComputer::checkModel(const ComputationParameters& parameters,
+                                              const DiveParameters& dive) {
+    constexpr double trace = 1e-6; // a fraction of a gas
+    const DecompressionModel model = parameters.getDecompressionModel();
+    const PN<GasBlend> diluent = dive.getDiluent();
+    if (isZH16(model))
+        return nullptr;
+    if (model == DecompressionModel::ThalmannVVal79) {
+        bool hasHelium = diluent && diluent->getHeliumFraction() > trace;
+        for (const auto& gas : GasBlends::items(dive.getGasBlendsAvailable()))
+            hasHelium |= gas->getHeliumFraction() > trace;
+        return hasHelium ? PN<BaseString>("MODEL_NO_HELIUM"_S) : nullptr;
+    }
+    if (dive.getDiveMode() != DiveMode::ClosedCircuitRebreather || !diluent ||
+        diluent->getNitrogenFraction() > trace || !(diluent->getHeliumFraction() > trace))
+        return "MODEL_HELIOX_CCR_ONLY"_S;
+    constexpr double lowestSetPoint = 0.695, highestSetPoint = 1.305;
+    for (const double setPoint :
+         {parameters.getSetPointFirstDescent(), parameters.getSetPointBottom(), parameters.getSetPointDeco()})
+        if (rangeStatus(setPoint, lowestSetPoint, highestSetPoint))
+            return "MODEL_HELIOX_SET_POINT"_S;
+    constexpr double deepest = 91.44 + 0.01; // m: 300 ft
+    for (const auto& instruction : DiveParameters::Instructions::items(dive.getInstructions()))
+        if (instruction->getDepth() > deepest)
+            return "MODEL_HELIOX_MAX_DEPTH"_S;
+    return nullptr;
+}
+
+void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start) {
+    if (start == Start::Afresh)
+        reset();
+    const PN<ComputedDive> previous = ComputedDives::lastObject(computedDives_);
+    dive_ = dive;
+    surfacePressure_ = dive->getSurfacePressure();
+    gasManager_ = makeObject<GasManager>(parameters_, dive);
+    computedDive_ = makeObject<ComputedDive>();
+    computedDive_->setWaterType(dive->getWaterType());
+
+    PN<Tissues> tissues;
+    if (previous) {
+        const double interval = dive->getSurfaceIntervalDuration();
+        tissues = uncheckedCast<Tissues>(previous->getTissuesEndOfDive()->copy());
+        TissueGroup::loadAllTissues(tissues.nonNull(),
+                                    {.ambientPressure = standardAtmosphere,
+                                     .nitrogenFraction = airNitrogenFraction,
+                                     .heliumFraction = 0,
+                                     .duration = interval},
+                                    false);
+        computedDive_->setOxygenExposureAtStart(
+            OxygenExposureComputer::cnsAfterSurfaceInterval(previous->getCNSEndOfDive(), interval),
+            previous->getOTUEndOfDive());
+    } else {
+        PN<BaseString> name;
+        tissues = ZH16::getTissuesForModel(parameters_->getDecompressionModel(), name,
+                                           parameters_->getWaterVaporPressure());
+        // The diver comes from the sea: at altitude the tissues hold more than the place would give them.
+        resetTissuesAtSurface(tissues.nonNull(), dive->getPressureAtSeaLevel());
+    }
+    computedDive_->setTissuesStartOfDive(tissues.nonNull());
+    for (const auto& tissue : Tissues::items(computedDive_->getTissuesEndOfDive()))
+        tissue->setWaterType(dive->getWaterType());
+
+    startAt(0, nullptr, 0);
+    isLive_ = false;
+    setPointPhase_ = SetPointPhase::FirstDescent;
+    const bool isClosedCircuit = dive->getDiveMode() != DiveMode::OpenCircuit; // also until a bailout
+    breathingMode_ = isClosedCircuit ? BreathingMode::ClosedCircuit : BreathingMode::OpenCircuit;
+    if (isClosedCircuit)
+        computedDive_->setCCRSetPoint(parameters_->getSetPointBottom());
+}
+
+void SaturationComputer::resetTissuesAtSurface(const NN<Tissues>& tissues, double surfacePressure) {
+    for (const auto& tissue : Tissues::items(tissues))
+        tissue->saturateAtSurface(airNitrogenFraction, 0, surfacePressure);
+}
+
+void SaturationComputer::startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth) {
+    currentGas_ = gas;
+    currentDepth_ = depth;
+    firstStopDepth_ = firstStopDepth;
+    lastStopDepth_ = lastStopEndTime_ = runtime_ = 0;
+}
+
+// Instructions
+
+void SaturationComputer::runInstructions() {
+    const NN<DiveParameters::Instructions>& instructions = dive_->getInstructions();
+    const uint32_t count = BaseArray::count(instructions);
+    uint32_t index = 0;
+    for (const auto& instruction : DiveParameters::Instructions::items(instructions)) {
+        try {
+            runPlannedInstruction(*instruction, index);
+        } catch (const HalcyraException& exception) {
+            const NN<BaseValidationMessage> message = exception.toValidationMessage();
+            instruction->addIssue(message);
+            computedDive_->addIssue(message);
+        }
+        ++index;
+        if (dive_->getDiveMode() == DiveMode::Bailout && index + 1 == count) // the last level is behind
+            bailOut();
+    }
+}
+
+void SaturationComputer::runPlannedInstruction(const DiveInstruction& instruction, uint32_t index) {
+    switch (instruction.getInstructionType()) {
+    case InstructionType::Level:
+        return runInstruction(instruction.getDepth(), instruction.getDuration(), instruction.getGasBlend(),
+                              index);
+    case InstructionType::Surface:
+        if (currentDepth_ > 0)
+            return runInstruction(0, 0, nullptr, index);
+        if (instruction.getGasBlend())
+            currentGas_ = instruction.getGasBlend();
+        return;
+    case InstructionType::GasSwitch:
+        return;
+    }
+}
+
+void SaturationComputer::bailOut() {
+    breathingMode_ = BreathingMode::Bailout;
+    currentGas_ = bestGasAt(currentDepth_);
+}
+
+namespace {
+double inWholeFeet(double metres) {
+    return std::round(metres * 3.280839895013123);
+}
+} // namespace
+
+void SaturationComputer::runInstruction(double depth, double duration, const PN<GasBlend>& gas,
+                                        uint32_t index) {
+    // A diver on the loop breathes the diluent, whatever the instruction names.
+    imposedGas_ = breathingMode_ == BreathingMode::ClosedCircuit ? dive_->getDiluent() : gas;
+    if (depth > currentDepth_) {
+        firstStopDepth_ = 0;
+        const bool isFirstDescent = !BaseArray::count(computedDive_->getPhases());
+        const double descent = travelTo(depth, parameters_->getMaxPPO2().work, index);
+        if (isFirstDescent) {
+            duration -= descent;
+            if (duration < 0)
+                throw HalcyraException(
+                    "INSTRUCTION"_S, "DURATION_TOO_SHORT"_S,
+                    BaseString::stringWithFormat("%d|%.f @ %.f", index, duration / 60, depth));
+            setPointPhase_ = SetPointPhase::Bottom;
+        }
+    } else {
+        while (inWholeFeet(currentDepth_) > inWholeFeet(depth))
+            ascendWithStops(depth, index);
+    }
+    if (depth > 0 && imposedGas_)
+        currentGas_ = imposedGas_;
+    currentDepth_ = depth;
+
+    if (duration > 0) {
+        if (depth > 0 && setPointPhase_ == SetPointPhase::Decompression) {
+            lastStopDepth_ = 0;
+            setPointPhase_ = SetPointPhase::Bottom;
+        }
+        addPhase(PhaseType::Level, depth, duration);
+    }
+    if (depth == 0)
+        computedDive_->finishComputation(
+            *makeObject<OxygenExposureComputer>(surfacePressure_, dive_->getWaterType()),
+            *requiredGasComputer_);
+}
+
+// Phases
+
+double SaturationComputer::travelTo(double depth, double maximumPPO2, uint32_t index) {
+    const bool isAscent = depth < currentDepth_;
+    const ComputationParameters::Rates rates = parameters_->getRates();
+    double rate = rates.descent;
+    if (isAscent && lastStopDepth_ > 0)
+        rate = depth > 0 ? rates.ascentBetweenStops : rates.ascentToSurface;
+    else if (isAscent)
+        rate = rates.ascent;
+
+    double sum = 0;
+    for (const GasManager::Leg& leg : legsTo(depth, maximumPPO2)) {
+        const double duration = std::floor(std::abs(leg.endDepth - currentDepth_) / std::abs(rate) + 0.5);
+        breathe(leg.gas, leg.endDepth, duration, index);
+        if (duration > 0)
+            addPhase(isAscent ? PhaseType::Ascent : PhaseType::Descent, leg.endDepth, duration);
+        currentDepth_ = leg.endDepth; // also when the way is too short to take a second
+        sum += duration;
+    }
+    return sum;
+}
+
+std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double maximumPPO2) const {
+    if (breathingMode_ == BreathingMode::ClosedCircuit)
+        return {{depth, dive_->getDiluent()}};
+    // The gas of a shallower level may be deadly where the ascent to it begins, and a bottom gas at the
+    // surface.
+    if (imposedGas_ &&
+        (isEqualObjects(imposedGas_, currentGas_) || isUsable(*imposedGas_, currentDepth_, maximumPPO2)))
+        return {{depth, imposedGas_}};
+    const ComputationParameters::StopDepths stops = parameters_->getStopDepths();
+    const bool isAscent = depth < currentDepth_;
+    if (isAscent && currentDepth_ <= stops.last)
+        return {{depth, currentGas_}};
+    return GasManager::travelLegs(currentDepth_, depth, currentGas_, isAscent ? nullptr : imposedGas_,
+                                  dive_->getGasBlendsAvailable(),
+                                  {.water = dive_->getWaterType(),
+                                   .surfacePressure = surfacePressure_,
+                                   .maximumPPO2 = maximumPPO2,
+                                   .maximumRichPPO2 = parameters_->getMaxPPO2().deco,
+                                   .stopStep = stops.step});
+}
+
+void SaturationComputer::breathe(const PN<GasBlend>& gas, double endDepth, double duration, uint32_t index) {
+    if (!gas)
+        throw HalcyraException("INSTRUCTION"_S, "NO_SUITABLE_GAS"_S,
+                               BaseString::stringWithFormat("%d|%.f @ %.f - %.f", index, duration / 60,
+                                                            currentDepth_, endDepth));
+    currentGas_ = gas;
+}
+
+void SaturationComputer::addPhase(PhaseType type, double endDepth, double duration) {
+    const NN<Phase> phase =
+        makeObject<Phase>(Phase::Segment{.type = type,
+                                         .startDepth = currentDepth_,
+                                         .startTime = runtime_,
+                                         .endDepth = endDepth,
+                                         .duration = duration,
+                                         .surfacePressure = surfacePressure_,
+                                         .mode = breathingMode_,
+                                         .isInDecompressionZone = firstStopDepth_ > endDepth});
+    if (type == PhaseType::DecoStop)
+        lastStopDepth_ = endDepth;
+    phase->setGasBlend(currentGas_, dive_->getWaterType());
+    phase->setCCRSetPoint(setPoint());
+    phase->setTissues(uncheckedCast<Tissues>(computedDive_->getTissuesEndOfDive()->copy()).nonNull());
+    phase->setGradientFactors(clampedGradientFactorAtDepth(currentDepth_),
+                              clampedGradientFactorAtDepth(endDepth));
+
+    double rate = 0;
+    if (type == PhaseType::Descent)
+        rate = parameters_->getRates().descent;
+    else if (type == PhaseType::Ascent)
+        rate = (endDepth - currentDepth_) / duration;
+    loadTissuesOnTheWay(endDepth, duration, rate);
+    currentDepth_ = endDepth;
+    runtime_ += duration;
+    computedDive_->addPhase(phase);
+}
+
+void SaturationComputer::loadTissuesOnTheWay(double endDepth, double duration, double rate) {
+    const NN<Tissues>& tissues = computedDive_->getTissuesEndOfDive();
+    if (rate == 0 || !(setPoint() > 0))
+        return loadTissues(tissues, *currentGas_, currentDepth_, duration, rate);
+    // The loop's inert fraction changes with the depth: pieces of at most 10 m, each at its middle depth.
+    const double change = endDepth - currentDepth_;
+    const double count = std::ceil(std::abs(change) / 10);
+    for (double piece = 0; piece < count; ++piece)
+        loadTissues(tissues, *currentGas_, currentDepth_ + (piece + 0.5) * change / count, duration / count,
+                    0);
+}
+
+void SaturationComputer::loadTissues(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
+                                     double duration, double rate) const {
+    TissueGroup::loadAllTissues(tissues,
+                                {.ambientPressure = pressureAt(depth),
+                                 .nitrogenFraction = gas.getNitrogenFraction(),
+                                 .heliumFraction = gas.getHeliumFraction(),
+                                 .duration = duration,
+                                 .rate = rate,
+                                 .setPoint = setPoint()},
+                                parameters_->isHeliumPenaltyDisabled());
+}
+
+double SaturationComputer::setPoint() const {
+    if (breathingMode_ != BreathingMode::ClosedCircuit)
+        return 0;
+    switch (setPointPhase_) {
+    case SetPointPhase::FirstDescent:
+        return parameters_->getSetPointFirstDescent();
+    case SetPointPhase::Bottom:
+        return parameters_->getSetPointBottom();
+    case SetPointPhase::Decompression:
+        return parameters_->getSetPointDeco();
+    }
+    return 0;
+}
+
+double SaturationComputer::pressureAt(double depth) const {
+    return absolutePressureAtDepth(depth, dive_->getWaterType(), surfacePressure_);
+}
+
+bool SaturationComputer::isUsable(const GasBlend& gas, double depth, double maximumPPO2) const {
+    return gas.usabilityAtDepth(depth, gas.getPPO2AtPressure(pressureAt(depth)), dive_->getWaterType(),
+                                surfacePressure_, maximumPPO2, parameters_->getMaxPPO2().deco) == 0;
+}
+
+PN<GasBlend> SaturationComputer::bestGasAt(double depth) const {
+    const double maximumPPO2 = parameters_->getMaxPPO2().deco;
+    return GasBlends::objectAtIndex(
+        GasManager::gasesByUsabilityAtDepth(dive_->getGasBlendsAvailable(), depth, dive_->getWaterType(),
+                                            surfacePressure_, maximumPPO2, maximumPPO2),
+        0);
+}
+
+// A dive in progress
+
+SaturationComputer::CurrentDeco SaturationComputer::computeCurrentDiveDeco(const NN<DiveParameters>& dive,
+                                                                           const NN<Tissues>& tissues,
+                                                                           const NN<GasBlend>& gas,
+                                                                           double depth, bool isClosedCircuit,
+                                                                           double firstStopDepth) {
+    // Also a diver who has reached the surface is shown the stops that he has missed.
+    constexpr double shallowest = 0.3; // m
+    dive_ = dive;
+    surfacePressure_ = dive->getSurfacePressure();
+    computedDive_ = makeObject<ComputedDive>();
+    computedDive_->setWaterType(dive->getWaterType());
+    computedDive_->setTissuesStartOfDive(tissues);
+    startAt(std::max(depth, shallowest), gas, firstStopDepth);
+    isLive_ = true;
+    try {
+        constexpr uint32_t surfaceInstruction = 2;
+        runInstruction(0, 0, nullptr, surfaceInstruction);
+    } catch (const HalcyraException& exception) {
+        computedDive_->addIssue(exception.toValidationMessage());
+    }
+
+    CurrentDeco result;
+    decoStops_ = makeObject<BaseArray>();
+    for (const auto& stop : Phases::items(computedDive_->getPhasesOfType(PhaseType::DecoStop))) {
+        if (!BaseArray::count(decoStops_)) {
+            result.firstStopDepth = stop->getStartDepth();
+            result.firstStopTime = stop->getDuration();
+        }
+        decoStops_->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"depth", stop->getStartDepth()}, {"time", stop->getDuration()}}));
+    }
+    if (result.firstStopDepth > 0) {
+        result.timeToSurface = computedDive_->getTotalDuration(ComputedDive::StopTimes::Exact);
+        return result;
+    }
+    result.timeToSurface = std::abs(depth / parameters_->getRates().ascent);
+    result.noDecompressionTime =
+        noDecompressionTime(tissues, *gas, depth, isClosedCircuit ? dive->getSetPoint() : 0);
+    return result;
+}
+
+double SaturationComputer::noDecompressionTime(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
+                                               double setPointOnLoop) const {
+    constexpr double step = 60, longest = 5940; // s
+    const NN<Tissues> work = uncheckedCast<Tissues>(tissues->copy()).nonNull();
+    double time = 0;
+    for (; time <= longest; time += step) {
+        TissueGroup::loadAllTissues(work,
+                                    {.ambientPressure = pressureAt(depth),
+                                     .nitrogenFraction = gas.getNitrogenFraction(),
+                                     .heliumFraction = gas.getHeliumFraction(),
+                                     .duration = step,
+                                     .setPoint = setPointOnLoop},
+                                    parameters_->isHeliumPenaltyDisabled());
+        if (deepestCeiling(work, gradientFactors().high) > 0)
+            break;
+    }
+    return time;
+}

@@ -4,7 +4,9 @@
 
 const char BaseArray::className[] = "BaseArray";
 
-BaseArray::~BaseArray() { releaseFromLast(items_); }
+BaseArray::~BaseArray() {
+    releaseFromLast(items_);
+}
 
 void BaseArray::releaseFromLast(ItemList& items) {
     while (!items.empty())
@@ -93,8 +95,8 @@ uint32_t BaseArray::indexOfObjectIdenticalTo(const PN<BaseArray>& array, const P
     return indexOfFirst(array, [&](const NN<BaseObject>& item) { return item.get() == object.get(); });
 }
 
-uint32_t BaseArray::indexOfObjectInSortedArray(const PN<BaseArray>& array, const NN<BaseObject>& object, Match match,
-                                               LessThan lessThan) {
+uint32_t BaseArray::indexOfObjectInSortedArray(const PN<BaseArray>& array, const NN<BaseObject>& object,
+                                               Match match, LessThan lessThan) {
     // The function may do anything, so it runs without the lock; the array may even shrink meanwhile.
     uint32_t begin = 0;
     for (uint32_t end = count(array); begin < end;) {
@@ -116,8 +118,8 @@ BaseArray::ItemList BaseArray::retainedItems(uint32_t startIndex) const {
 
 // Writing
 
-// Runs `write` under the write lock once the storage has room for that many more items. Memory is taken and given
-// back outside the lock.
+// Runs `write` under the write lock once the storage has room for that many more items. Memory is taken and
+// given back outside the lock.
 template <class Write>
 void BaseArray::writeWithRoomFor(size_t additional, Write write) {
     ItemList larger;
@@ -142,7 +144,9 @@ void BaseArray::writeWithRoomFor(size_t additional, Write write) {
     }
 }
 
-void BaseArray::addObject(const ValueRef& object) { addNonNullObject(object); }
+void BaseArray::addObject(const ValueRef& object) {
+    addNonNullObject(object);
+}
 
 bool BaseArray::addNonNullObject(const ValueRef& object) {
     if (!object.get())
@@ -197,9 +201,10 @@ bool BaseArray::addObjectIfAbsent(const ValueRef& object) {
     return updateContainer(
                lock_, changes_,
                [&] {
-                   Plan plan{{}, std::none_of(items_.begin(), items_.end(), [&](const Owned<BaseObject>& present) {
-                                 return isEqualObjects(present, item);
-                             })};
+                   Plan plan{
+                       {}, std::none_of(items_.begin(), items_.end(), [&](const Owned<BaseObject>& present) {
+                           return isEqualObjects(present, item);
+                       })};
                    if (plan.isNew && items_.size() == items_.capacity())
                        plan.items.reserve(std::max<size_t>(2 * items_.size(), 8));
                    return plan;
@@ -382,10 +387,15 @@ bool BaseArray::isEqualToSameClass(const BaseObject& other) const {
     const auto& otherArray = static_cast<const BaseArray&>(other);
     ReadGuard guard(lock_);
     ReadGuard otherGuard(otherArray.lock_);
-    return std::equal(items_.begin(), items_.end(), otherArray.items_.begin(), otherArray.items_.end(),
-                      [](const Owned<BaseObject>& a, const Owned<BaseObject>& b) { return isEqualObjects(a, b); });
+    return std::equal(
+        items_.begin(), items_.end(), otherArray.items_.begin(), otherArray.items_.end(),
+        [](const Owned<BaseObject>& a, const Owned<BaseObject>& b) { return isEqualObjects(a, b); });
 }
 
-LiteralString BaseArray::getClass() const { return className; }
+LiteralString BaseArray::getClass() const {
+    return className;
+}
 
-Owned<BaseObject> BaseArray::copy(CopyMode mode) const { return makeObject<BaseArray>(mode, *this); }
+Owned<BaseObject> BaseArray::copy(CopyMode mode) const {
+    return makeObject<BaseArray>(mode, *this);
+}

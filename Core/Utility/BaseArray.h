@@ -13,9 +13,9 @@
 #include <span>
 #include <vector>
 
-// The ordered list of the engine: JSON arrays, lists of model objects, queues of work. Items are never null. Safe
-// to share between threads. Reading works on an array that may be null: `BaseArray::count(list)`. Objects that leave
-// an array are released after its lock is gone.
+// The ordered list of the engine: JSON arrays, lists of model objects, queues of work. Items are never null.
+// Safe to share between threads. Reading works on an array that may be null: `BaseArray::count(list)`.
+// Objects that leave an array are released after its lock is gone.
 class BaseArray : public BaseKeyPathStorageObject {
 public:
     static const char className[];
@@ -44,15 +44,15 @@ public:
     static bool containsObject(const PN<BaseArray>& array, const PN<BaseObject>& object);
     static uint32_t indexOfObject(const PN<BaseArray>& array, const PN<BaseObject>& object);
     static uint32_t indexOfObjectIdenticalTo(const PN<BaseArray>& array, const PN<BaseObject>& object);
-    // The first index whose item is not less than the object, notFound past the end; with Match::Exact only when
-    // that item equals it.
+    // The first index whose item is not less than the object, notFound past the end; with Match::Exact only
+    // when that item equals it.
     enum class Match { InsertionPoint, Exact };
     using LessThan = FunctionRef<bool(const NN<BaseObject>&, const NN<BaseObject>&)>;
-    static uint32_t indexOfObjectInSortedArray(const PN<BaseArray>& array, const NN<BaseObject>& object, Match match,
-                                               LessThan lessThan);
+    static uint32_t indexOfObjectInSortedArray(const PN<BaseArray>& array, const NN<BaseObject>& object,
+                                               Match match, LessThan lessThan);
 
-    // The items for a loop: `for (const auto& item : BaseArray::items(array))`. The loop holds the read lock, so
-    // its body must not write to this array.
+    // The items for a loop: `for (const auto& item : BaseArray::items(array))`. The loop holds the read lock,
+    // so its body must not write to this array.
     template <class T>
     class Items;
     enum class Direction { Forward, Reverse };
@@ -81,11 +81,12 @@ public:
     uint32_t removeObjectsPassingTest(FunctionRef<bool(const NN<BaseObject>&)> predicate);
     enum class Storage { Keep, Free };
     uint32_t removeAllObjects(Storage storage = Storage::Keep);
-    // Takes all items out at once and calls the block on each in a pool of its own; what is added meanwhile stays.
+    // Takes all items out at once and calls the block on each in a pool of its own; what is added meanwhile
+    // stays.
     uint32_t removeAllObjectsCallingBlock(FunctionRef<void(const NN<BaseObject>&)> block);
     uint32_t reverse();
-    // Keeps the order of items that compare neither way. The comparator answers whether the first goes before the
-    // second, or a negative number when it does. Answers the count.
+    // Keeps the order of items that compare neither way. The comparator answers whether the first goes before
+    // the second, or a negative number when it does. Answers the count.
     template <class Comparator>
     uint32_t sortUsingComparator(Comparator&& comparator) {
         return sortItems([&](const NN<BaseObject>& a, const NN<BaseObject>& b) -> bool {
@@ -104,7 +105,8 @@ public:
     // BaseObject
     bool isEqualToSameClass(const BaseObject& other) const override;
     LiteralString getClass() const override;
-    NN<BaseObject> textForFormat(uint16_t formatCode) const override;
+    NN<BaseObject> textForFormat(uint16_t formatCode) const final;
+    void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const override;
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
 private:
@@ -130,7 +132,8 @@ public:
         Iterator(const Owned<BaseObject>* position, Direction direction)
             : position_(position), direction_(direction) {}
         const NN<T>& operator*() const {
-            return reinterpret_cast<const NN<T>&>(direction_ == Direction::Forward ? *position_ : position_[-1]);
+            return reinterpret_cast<const NN<T>&>(direction_ == Direction::Forward ? *position_
+                                                                                   : position_[-1]);
         }
         Iterator& operator++() {
             position_ += direction_ == Direction::Forward ? 1 : -1;
@@ -193,4 +196,6 @@ public:
     }
 };
 
-inline PN<BaseArray> asBaseArray(PN<BaseObject> object) { return asClass<BaseArray>(std::move(object)); }
+inline PN<BaseArray> asBaseArray(PN<BaseObject> object) {
+    return asClass<BaseArray>(std::move(object));
+}

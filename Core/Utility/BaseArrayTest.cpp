@@ -10,7 +10,9 @@ namespace {
 std::string textOf(const PN<BaseArray>& array) {
     return std::string(BaseObject::toStringWithFormat(array, TextFormat::hostJSON)->text());
 }
-NN<BaseObject> number(int value) { return BaseNumber::numberWithValue(BaseNumber::valueWithInteger(value)); }
+NN<BaseObject> number(int value) {
+    return BaseNumber::numberWithValue(BaseNumber::valueWithInteger(value));
+}
 } // namespace
 
 TEST(BaseArray, writesAtIndexesInsideAndPastTheEnd) {
@@ -86,15 +88,17 @@ TEST(BaseArray, sortsByEitherKindOfComparatorAndKeepsTheOrderOfEquals) {
               6u);
     EXPECT_EQ(textOf(array), "[11,12,22,21,32,31]");
     array->setArray(asBaseArray(unsorted));
-    array->sortUsingComparator([&](const NN<BaseObject>& a, const NN<BaseObject>& b) { return tens(a) - tens(b); });
+    array->sortUsingComparator(
+        [&](const NN<BaseObject>& a, const NN<BaseObject>& b) { return tens(a) - tens(b); });
     EXPECT_EQ(textOf(array), "[11,12,22,21,32,31]");
     array->sort();
     EXPECT_EQ(textOf(array), "[11,12,21,22,31,32]");
 
     const auto search = [&](int value, BaseArray::Match match) {
-        return BaseArray::indexOfObjectInSortedArray(
-            array, number(value), match,
-            [](const NN<BaseObject>& a, const NN<BaseObject>& b) { return BaseObject::compareObjects(a, b) < 0; });
+        return BaseArray::indexOfObjectInSortedArray(array, number(value), match,
+                                                     [](const NN<BaseObject>& a, const NN<BaseObject>& b) {
+                                                         return BaseObject::compareObjects(a, b) < 0;
+                                                     });
     };
     for (uint32_t i = 0; i < 6; ++i) {
         const int value = BaseArray::intAtIndex(array, i);
@@ -128,7 +132,8 @@ TEST(BaseArray, copiesShareItemsOrCopyThemToo) {
     array->addObject(inner);
     struct WithoutCopy final : BaseObject {};
     array->addObject(makeObject<WithoutCopy>());
-    const PN<BaseArray> shared = asBaseArray(array->copy(CopyMode::Shared)), deep = asBaseArray(array->copy());
+    const PN<BaseArray> shared = asBaseArray(array->copy(CopyMode::Shared)),
+                        deep = asBaseArray(array->copy());
     EXPECT_EQ(BaseArray::indexOfObjectIdenticalTo(shared, inner), 0u);
     EXPECT_EQ(BaseArray::indexOfObjectIdenticalTo(deep, inner), BaseArray::notFound);
     EXPECT_EQ(BaseArray::indexOfObject(deep, inner), 0u);

@@ -25,7 +25,9 @@ struct BaseCacheCommon::Insertion {
     bool isNeeded() const { return !present; }
 };
 
-void BaseCacheCommon::Slot::release() const { entry->release(); }
+void BaseCacheCommon::Slot::release() const {
+    entry->release();
+}
 
 BaseCacheCommon::BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory, CacheAccess access)
     : capacity_(capacity), factory_(std::move(factory)), table_(2 * std::bit_ceil(capacity)) {
@@ -141,6 +143,10 @@ NN<BaseDictionary> BaseCacheCommon::dictionaryRepresentation() const {
     return result;
 }
 
-LiteralString BaseCacheCommon::getClass() const { return "BaseCache"; }
+LiteralString BaseCacheCommon::getClass() const {
+    return "BaseCache";
+}
 
-NN<BaseObject> BaseCacheCommon::representation() const { return dictionaryRepresentation(); }
+NN<BaseObject> BaseCacheCommon::representation() const {
+    return dictionaryRepresentation();
+}

@@ -6,13 +6,13 @@
 
 #include <vector>
 
-// Whether several threads may use a cache. One that belongs to a single thread also keeps its objects when memory runs
-// short.
+// Whether several threads may use a cache. One that belongs to a single thread also keeps its objects when
+// memory runs short.
 enum class CacheAccess : uint8_t { AnyThread, OneThread };
 
-// Keeps the objects that a function makes for keys, as many as its capacity. When a new key would exceed it, the
-// quarter that was used least recently goes at once. Objects that leave a cache are released after its lock is gone.
-// BaseCache gives it types.
+// Keeps the objects that a function makes for keys, as many as its capacity. When a new key would exceed it,
+// the quarter that was used least recently goes at once. Objects that leave a cache are released after its
+// lock is gone. BaseCache gives it types.
 class BaseCacheCommon : public BaseObject {
 public:
     // May answer null, which is kept like any object.
@@ -22,8 +22,8 @@ public:
     BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> factory,
                     CacheAccess access = CacheAccess::AnyThread);
 
-    // The key's object, made when it is missing, without any lock held. Of two threads that make it at once both get
-    // the same.
+    // The key's object, made when it is missing, without any lock held. Of two threads that make it at once
+    // both get the same.
     PN<BaseObject> objectForKey(const NN<BaseImmutableObject>& key);
     // The same without locks, for CacheAccess::OneThread.
     PN<BaseObject> objectForKeyUnsynchronized(const NN<BaseImmutableObject>& key);

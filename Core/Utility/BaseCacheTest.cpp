@@ -13,8 +13,8 @@ struct NumberCache {
               capacity,
               [this](const NN<BaseString>& key) {
                   ++made;
-                  return PN<BaseNumber>(BaseNumber::numberWithValue(
-                      BaseNumber::valueWithInteger(BaseString::intValue(key))));
+                  return PN<BaseNumber>(
+                      BaseNumber::numberWithValue(BaseNumber::valueWithInteger(BaseString::intValue(key))));
               },
               access)) {}
 

@@ -16,7 +16,9 @@ struct BaseDictionary::InsertionPlan {
     bool isNeeded() const { return !present; }
 };
 
-uint32_t BaseDictionary::slotCountFor(uint32_t capacity) { return 2 * std::bit_ceil(std::max(capacity, 2u)); }
+uint32_t BaseDictionary::slotCountFor(uint32_t capacity) {
+    return 2 * std::bit_ceil(std::max(capacity, 2u));
+}
 
 // The slots of a table that takes several entries at once and then holds at most `count`.
 uint32_t BaseDictionary::slotCountToAdd(uint32_t slotCount, uint64_t count) {
@@ -27,7 +29,9 @@ uint32_t BaseDictionary::slotCountToAdd(uint32_t slotCount, uint64_t count) {
 
 BaseDictionary::BaseDictionary(uint32_t capacityHint) : table_(slotCountFor(capacityHint)) {}
 
-BaseDictionary::BaseDictionary(Builder& entries) { table_.swap(entries.table_); }
+BaseDictionary::BaseDictionary(Builder& entries) {
+    table_.swap(entries.table_);
+}
 
 Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs) {
     // Sized by the pairs written, nulls included; a single pair gets the smallest table of all.
@@ -165,7 +169,10 @@ uint32_t BaseDictionary::setObjectForKey(const ValueRef& value, KeyRef key) {
     OwnedEntry entry{keyObject->immutableCopy(), Owned<BaseObject>(value.get())};
     Slot replaced;
     updateContainer(
-        lock_, changes_, [&] { return InsertionPlan{table_.placeFor(*entry.key), nullptr}; },
+        lock_, changes_,
+        [&] {
+            return InsertionPlan{table_.placeFor(*entry.key), nullptr};
+        },
         [&](InsertionPlan& plan) noexcept {
             replaced = table_.put(plan.place, {entry.key.detach(), entry.value.detach()});
         });
@@ -204,7 +211,7 @@ uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry> entries, size_t pa
     if (entries.empty())
         return 0;
     struct Plan {
-        Table table;             // with the container's own references and those of the entries
+        Table table; // with the container's own references and those of the entries
         std::vector<Slot> displaced;
         uint32_t newKeys = 0;
 
@@ -216,8 +223,8 @@ uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry> entries, size_t pa
             const uint32_t slotCount = slotCountToAdd(table_.slotCount(), table_.count() + pairCount);
             Plan prepared{slotCount == table_.slotCount() ? table_.copy() : table_.placedAnew(slotCount), {}};
             for (const OwnedEntry& entry : entries) {
-                const Slot displaced =
-                    prepared.table.put(prepared.table.locate(*entry.key), {entry.key.get(), entry.value.get()});
+                const Slot displaced = prepared.table.put(prepared.table.locate(*entry.key),
+                                                          {entry.key.get(), entry.value.get()});
                 if (displaced.key)
                     prepared.displaced.push_back(displaced);
             }
@@ -362,6 +369,10 @@ bool BaseDictionary::isEqualToSameClass(const BaseObject& other) const {
            });
 }
 
-LiteralString BaseDictionary::getClass() const { return className; }
+LiteralString BaseDictionary::getClass() const {
+    return className;
+}
 
-Owned<BaseObject> BaseDictionary::copy(CopyMode mode) const { return makeObject<BaseDictionary>(mode, *this); }
+Owned<BaseObject> BaseDictionary::copy(CopyMode mode) const {
+    return makeObject<BaseDictionary>(mode, *this);
+}

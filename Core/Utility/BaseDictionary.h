@@ -10,11 +10,11 @@
 #include <vector>
 
 // The map of the engine, from immutable keys to objects: JSON objects, parameters, results, settings. Safe to
-// share between threads. Entries come in the order of the hash table unless sorted keys are asked for; that order
-// reaches the host, so the hash, the probing and the table sizes are part of the interface.
+// share between threads. Entries come in the order of the hash table unless sorted keys are asked for; that
+// order reaches the host, so the hash, the probing and the table sizes are part of the interface.
 //
-// Reading works on a dictionary that may be null: `BaseDictionary::stringForKey(parameters, "name")`. Objects that
-// leave a dictionary are released after its lock is gone.
+// Reading works on a dictionary that may be null: `BaseDictionary::stringForKey(parameters, "name")`. Objects
+// that leave a dictionary are released after its lock is gone.
 class BaseDictionary : public BaseKeyPathStorageObject {
 public:
     static const char className[];
@@ -33,8 +33,8 @@ public:
     // With the source's entries; CopyMode::Deep copies their values.
     BaseDictionary(CopyMode mode, const BaseDictionary& source);
 
-    // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A null
-    // value leaves its key out; of equal keys the first counts.
+    // A dictionary of the given pairs: `dictionaryWithKeysAndValues({{"name", name}, {"depth", 12.5}})`. A
+    // null value leaves its key out; of equal keys the first counts.
     static Owned<BaseDictionary> dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs);
 
     // Reading. A null dictionary, a null key and an absent key answer the default.
@@ -57,20 +57,21 @@ public:
                                              KeyOrder order = KeyOrder::Table);
     static void addAllValuesToArray(const PN<BaseDictionary>& dictionary, const NN<BaseArray>& array);
 
-    // The entries for a loop: `for (const auto& [key, value] : BaseDictionary::entries(dictionary))`. The loop
-    // holds the read lock, so its body must not write to this dictionary.
+    // The entries for a loop: `for (const auto& [key, value] : BaseDictionary::entries(dictionary))`. The
+    // loop holds the read lock, so its body must not write to this dictionary.
     static auto entries(const PN<BaseDictionary>& dictionary, KeyOrder order = KeyOrder::Table);
 
     // Writing. Answers a code of KeyObserverFlags; a null value removes the key, a null key is refused.
     uint32_t setObjectForKey(const ValueRef& value, KeyRef key);
     uint32_t setDoubleForKey(double value, KeyRef key, uint8_t dimension = 0); // NaN removes the key
-    // Stores all pairs at once; null values are skipped, of equal keys the last counts. Answers how many were new.
+    // Stores all pairs at once; null values are skipped, of equal keys the last counts. Answers how many were
+    // new.
     uint32_t setObjectsForKeys(std::initializer_list<Pair> pairs);
     uint32_t addEntriesFromDictionary(const PN<BaseDictionary>& other);
     // Takes the other's entries in the other's table order. Answers the old count plus the new count.
     uint32_t setDictionary(const PN<BaseDictionary>& other);
-    // The value for the key, made by the factory, without any lock held, when there is none. Of two threads that
-    // make it at once both get the same. A null from the factory stores nothing.
+    // The value for the key, made by the factory, without any lock held, when there is none. Of two threads
+    // that make it at once both get the same. A null from the factory stores nothing.
     PN<BaseObject> objectForKeyOrInsert(KeyRef key, FunctionRef<PN<BaseObject>()> factory);
     // With `onlyValue`, only while that very object is the value.
     bool removeObjectForKey(KeyRef key, const BaseObject* onlyValue = nullptr);
@@ -92,7 +93,8 @@ public:
     // BaseObject
     bool isEqualToSameClass(const BaseObject& other) const override;
     LiteralString getClass() const override;
-    NN<BaseObject> textForFormat(uint16_t formatCode) const override;
+    NN<BaseObject> textForFormat(uint16_t formatCode) const final;
+    void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const override;
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 
 private:
@@ -146,8 +148,8 @@ inline auto BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrd
     return dictionary ? Entries(*dictionary, dictionary->lock_, dictionary->table_, order) : Entries();
 }
 
-// The entries of a dictionary that nobody else can see yet: they are stored without any lock. They lie in the same
-// slots as if they had been stored into a dictionary.
+// The entries of a dictionary that nobody else can see yet: they are stored without any lock. They lie in the
+// same slots as if they had been stored into a dictionary.
 class BaseDictionary::Builder {
 public:
     Builder() : table_(slotCountFor(8)) {}

@@ -79,7 +79,8 @@ TEST(BaseDictionary, agreesWithAModelAfterAnySequenceOfWrites) {
         case 0:
         case 1:
         case 2:
-            EXPECT_EQ(owned->setObjectForKey(step, key), isPresent ? KeyObserverFlags::Replaced : KeyObserverFlags::Added);
+            EXPECT_EQ(owned->setObjectForKey(step, key),
+                      isPresent ? KeyObserverFlags::Replaced : KeyObserverFlags::Added);
             model[name] = step;
             break;
         case 3:
@@ -105,7 +106,8 @@ TEST(BaseDictionary, agreesWithAModelAfterAnySequenceOfWrites) {
         }
         ASSERT_EQ(BaseDictionary::count(owned), model.size());
         for (const auto& [modelKey, value] : model)
-            ASSERT_EQ(BaseDictionary::intForKey(owned, BaseString::stringWithText(modelKey), -1), value) << step;
+            ASSERT_EQ(BaseDictionary::intForKey(owned, BaseString::stringWithText(modelKey), -1), value)
+                << step;
     }
 }
 

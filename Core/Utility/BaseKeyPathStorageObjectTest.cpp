@@ -18,7 +18,8 @@ std::string textOf(const PN<BaseObject>& object) {
 uint32_t write(const Owned<BaseDictionary>& dictionary, const char* path, const ValueRef& value,
                Storage::MissingLevels missingLevels = Storage::MissingLevels::Create) {
     return dictionary->setValueForKeyPathComponents(
-        PN<BaseObject>(value.get()), Storage::keyPathComponents(BaseString::stringWithBytes(path)), 0, missingLevels);
+        PN<BaseObject>(value.get()), Storage::keyPathComponents(BaseString::stringWithBytes(path)), 0,
+        missingLevels);
 }
 } // namespace
 
@@ -34,11 +35,13 @@ TEST(BaseKeyPathStorageObject, readsThroughDictionariesAndArrays) {
         const char* path;
         const char* value;
     } cases[] = {
-        {"a.b", "1"},    {"/a/b", "1"},     {"a.", "2"},       {"/a/", "2"},        {"a/b", "3"}, {"list.1", "5"},
-        {"/list/0", "4"}, {"list.2", "null"}, {"list.x", "null"}, {"name.x", "null"}, {"", "null"}, {"x.y", "null"},
+        {"a.b", "1"},       {"/a/b", "1"},      {"a.", "2"},      {"/a/", "2"},
+        {"a/b", "3"},       {"list.1", "5"},    {"/list/0", "4"}, {"list.2", "null"},
+        {"list.x", "null"}, {"name.x", "null"}, {"", "null"},     {"x.y", "null"},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(textOf(Storage::valueForKeyPath(dictionary, BaseString::stringWithBytes(row.path))), row.value)
+        EXPECT_EQ(textOf(Storage::valueForKeyPath(dictionary, BaseString::stringWithBytes(row.path))),
+                  row.value)
             << row.path;
     EXPECT_FALSE(Storage::valueForKeyPath(nullptr, "a"_S));
 }

@@ -8,6 +8,7 @@
 #include <array>
 #include <atomic>
 #include <bit>
+#include <charconv>
 #include <compare>
 #include <mutex>
 #include <typeindex>
@@ -136,43 +137,75 @@ const char* textOfNonFinite(double number, bool withJSONExtras) {
 }
 } // namespace
 
+namespace {
+void appendInteger(FormatBuffer& buffer, int64_t value) {
+    char digits[20];
+    const char* const end = std::to_chars(digits, std::end(digits), value).ptr;
+    buffer.appendBytes(digits, static_cast<size_t>(end - digits));
+}
+
+// As "%.15g". Most numbers have few decimals and are written as a whole number of thousandths, which is
+// several times faster. Up to 15 digits survive the way into a double and back, so it is the same text.
+void appendDouble(FormatBuffer& buffer, double value) {
+    const double rounded = std::rint(value * 1000);
+    if (rounded == 0 || !(std::fabs(rounded) < 1e12) || rounded / 1000 != value)
+        return buffer.appendFormat("%.15g", value);
+    const auto thousandths = static_cast<int64_t>(std::fabs(rounded));
+    if (value < 0)
+        buffer.appendByte('-');
+    appendInteger(buffer, thousandths / 1000);
+    if (int64_t decimals = thousandths % 1000) {
+        buffer.appendByte('.');
+        for (int64_t place = 100; decimals; decimals %= place, place /= 10)
+            buffer.appendByte(static_cast<char>('0' + decimals / place));
+    }
+}
+} // namespace
+
 NN<BaseObject> BaseNumber::textForFormat(uint16_t formatCode) const {
+    FormatBuffer text;
+    appendTextForFormat(text, formatCode);
+    return text.makeString();
+}
+
+void BaseNumber::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
     const TextFormat::Syntax syntax = TextFormat::syntaxOf(formatCode);
     const bool withJSONExtras = syntax == TextFormat::JSON && formatCode & TextFormat::jsonExtras;
     const bool isReal = kind() == Kind::Double || kind() == Kind::Float;
+    const char* const element = isReal ? "real" : "integer"; // a boolean is an element by itself
+    const bool isElement = syntax == TextFormat::PropertyList;
 
-    FormatBuffer text;
+    if (syntax == TextFormat::SourceLiteral)
+        buffer.appendString("NBR(");
+    else if (isElement)
+        kind() == Kind::Boolean ? buffer.appendByte('<') : buffer.appendFormat("<%s>", element);
+
     switch (kind()) {
     case Kind::Integer:
-        text.appendFormat("%d", value_.integer);
+        appendInteger(buffer, value_.integer);
         break;
     case Kind::Boolean:
-        text.appendString(value_.boolean ? "true" : "false");
+        buffer.appendString(value_.boolean ? "true" : "false");
         break;
     case Kind::Double:
     case Kind::Float:
         if (syntax == TextFormat::JSON && !std::isfinite(doubleValue()))
-            text.appendString(textOfNonFinite(doubleValue(), withJSONExtras));
+            buffer.appendString(textOfNonFinite(doubleValue(), withJSONExtras));
         else if (kind() == Kind::Double)
-            text.appendFormat("%.15g", value_.doubleNumber);
+            appendDouble(buffer, value_.doubleNumber);
         else
-            text.appendFormat("%.6g", value_.floatNumber);
+            buffer.appendFormat("%.6g", value_.floatNumber);
     }
     const char* const symbol = isReal ? unitsOfDimension(tag())[0].symbol : "";
     if (*symbol && syntax == TextFormat::Description)
-        text.appendFormat(" %s", symbol);
+        buffer.appendFormat(" %s", symbol);
     if (*symbol && (syntax == TextFormat::SourceLiteral || withJSONExtras))
-        text.appendFormat("_%s", symbol);
+        buffer.appendFormat("_%s", symbol);
 
     if (syntax == TextFormat::SourceLiteral)
-        return BaseString::stringWithFormat("NBR(%s)", text.makeString());
-    if (syntax != TextFormat::PropertyList)
-        return text.makeString();
-    if (kind() == Kind::Boolean)
-        return BaseString::stringWithFormat("<%S />", text.makeString());
-    return BaseString::stringWithFormat(isReal ? LiteralString("<real>%S</real>")
-                                               : LiteralString("<integer>%S</integer>"),
-                                        text.makeString());
+        buffer.appendByte(')');
+    else if (isElement)
+        kind() == Kind::Boolean ? buffer.appendString(" />") : buffer.appendFormat("</%s>", element);
 }
 
 Owned<BaseObject> BaseMutableNumber::copy(CopyMode) const {

@@ -54,7 +54,8 @@ public:
     bool isEqual(const BaseObject& other) const override;
     int compare(const BaseObject& other) const override;
     LiteralString getClass() const override;
-    NN<BaseObject> textForFormat(uint16_t formatCode) const override;
+    NN<BaseObject> textForFormat(uint16_t formatCode) const final;
+    void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const override;
 
 protected:
     Value value_;

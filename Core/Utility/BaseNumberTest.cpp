@@ -7,7 +7,9 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
+#include <random>
 #include <thread>
 
 namespace {
@@ -161,6 +163,26 @@ TEST(BaseNumber, hasATextInEverySyntax) {
     };
     for (const auto& [number, formatCode, text] : rows)
         EXPECT_EQ(BaseObject::toStringWithFormat(number, formatCode)->text(), text) << formatCode;
+}
+
+// Numbers with few decimals take a shorter way to the same text.
+TEST(BaseNumber, writesRealNumbersAsPrintfDoes) {
+    BaseAutoreleasePool pool;
+    std::vector<double> numbers = {0.0,           -0.0, 0.001, -0.001, 0.0005, 0.1 + 0.2,
+                                   999999999.999, 1e9,  1e12,  1e15,   1e300};
+    std::mt19937_64 random(1);
+    for (int i = 0; i < 20000; ++i) {
+        const auto decimals = static_cast<double>(std::array{1, 10, 100, 1000, 10000}[random() % 5]);
+        const auto digits = static_cast<double>(static_cast<int64_t>(random()) >> (random() % 60));
+        numbers.push_back(digits / decimals);
+        numbers.push_back(std::nextafter(digits / decimals, 0));
+    }
+    for (const double number : numbers) {
+        char expected[40];
+        std::snprintf(expected, sizeof(expected), "%.15g", number);
+        const auto object = makeObject<BaseNumber>(BaseNumber::valueWithDouble(number));
+        ASSERT_EQ(BaseObject::toStringWithFormat(object, TextFormat::hostJSON)->text(), expected);
+    }
 }
 
 TEST(BaseMutableNumber, copiesItsValue) {

@@ -19,6 +19,7 @@ class BaseNull;
 class BaseNumber;
 class BaseString;
 class BaseThread;
+class FormatBuffer;
 class RegExWrapper;
 class WeakRefObject;
 
@@ -47,6 +48,9 @@ public:
     virtual LiteralString getClass() const;
     // This object's text for a format code (TextFormat.h), or the LateInitPlaceholder: no text of its own.
     virtual NN<BaseObject> textForFormat(uint16_t formatCode) const;
+    // Writes the text of toStringWithFormat at the end of a buffer. Classes of which there are many define
+    // their text here, so that containers write them without a string in between.
+    virtual void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const;
     // An object to write in place of this one, or the LateInitPlaceholder: none.
     virtual NN<BaseObject> representation() const;
     virtual void receiveNotification(const NN<BaseString>& name, const PN<BaseDictionary>& data,

@@ -53,7 +53,9 @@ bool BaseSet::addObject(KeyRef object) {
     Owned<BaseImmutableObject> added = given->immutableCopy();
     return updateContainer(
                lock_, changes_,
-               [&] { return table_.find(added.get()) ? Plan() : Plan{table_.placeFor(*added), true}; },
+               [&] {
+                   return table_.find(added.get()) ? Plan() : Plan{table_.placeFor(*added), true};
+               },
                [&](Plan& plan) noexcept { table_.put(plan.place, {added.detach()}); })
         .isNew;
 }
@@ -94,6 +96,10 @@ bool BaseSet::isEqualToSameClass(const BaseObject& other) const {
                        [&](const Slot& slot) { return !slot.key || otherSet.table_.find(slot.key); });
 }
 
-LiteralString BaseSet::getClass() const { return className; }
+LiteralString BaseSet::getClass() const {
+    return className;
+}
 
-Owned<BaseObject> BaseSet::copy(CopyMode) const { return makeObject<BaseSet>(retainedObjects()); }
+Owned<BaseObject> BaseSet::copy(CopyMode) const {
+    return makeObject<BaseSet>(retainedObjects());
+}

@@ -6,9 +6,9 @@
 
 #include <vector>
 
-// A set of values, at most one of each. It holds immutable copies, so a mutable string can go on changing after it was
-// added. Safe to share between threads; objects that leave a set are released after its lock is gone. Null is in no
-// set.
+// A set of values, at most one of each. It holds immutable copies, so a mutable string can go on changing
+// after it was added. Safe to share between threads; objects that leave a set are released after its lock is
+// gone. Null is in no set.
 class BaseSet : public BaseObject {
 public:
     using ObjectList = std::vector<Owned<BaseImmutableObject>>;
@@ -20,8 +20,8 @@ public:
 
     static uint32_t count(const PN<BaseSet>& set);
     static bool containsObject(const PN<BaseSet>& set, KeyRef object);
-    // The objects for a loop: `for (const auto& object : BaseSet::objects(set))`. The loop holds the read lock, so its
-    // body must not write to this set.
+    // The objects for a loop: `for (const auto& object : BaseSet::objects(set))`. The loop holds the read
+    // lock, so its body must not write to this set.
     template <class T = BaseImmutableObject>
     static auto objects(const PN<BaseSet>& set, KeyOrder order = KeyOrder::Table);
 
@@ -40,7 +40,8 @@ public:
 protected:
     ObjectList retainedObjects(KeyOrder order = KeyOrder::Table) const;
     // The object with that hash that matches; null when there is none.
-    PN<BaseImmutableObject> findObject(uint32_t hash, FunctionRef<bool(const BaseImmutableObject&)> matches) const;
+    PN<BaseImmutableObject> findObject(uint32_t hash,
+                                       FunctionRef<bool(const BaseImmutableObject&)> matches) const;
 
 private:
     struct Slot {

@@ -60,7 +60,7 @@ public:
     NN<BaseString> escapeXML() const;
     NN<BaseString> unescapeXML() const;
     // In double quotes with escapes; control characters by `byteFormat`, such as "\\u%04X".
-    NN<BaseString> quotedWithEscapes(LiteralString byteFormat, const char* suffix = "") const;
+    void appendQuotedWithEscapes(FormatBuffer& buffer, LiteralString byteFormat) const;
 
     // Questions. A null text is no part of any string.
     enum class Case { Sensitive, Insensitive }; // ASCII letters only, but for containsString
@@ -140,7 +140,8 @@ public:
     bool isEqual(const BaseObject& other) const override;
     int compare(const BaseObject& other) const override; // byte by byte, up to a zero byte
     LiteralString getClass() const override;
-    NN<BaseObject> textForFormat(uint16_t formatCode) const override;
+    NN<BaseObject> textForFormat(uint16_t formatCode) const final;
+    void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const override;
 
 protected:
     BaseString(const char* bytes, int64_t length) : bytes_(bytes), length_(length) {}

@@ -119,70 +119,72 @@ NN<BaseString> BaseString::unescapeXML() const {
     return result.makeString();
 }
 
-NN<BaseString> BaseString::quotedWithEscapes(LiteralString byteFormat, const char* suffix) const {
-    FormatBuffer result;
-    result.appendByte('"');
+void BaseString::appendQuotedWithEscapes(FormatBuffer& buffer, LiteralString byteFormat) const {
+    buffer.appendByte('"');
     const char* const end = bytes_ + length_;
-    const char* copied = bytes_; // everything before it is in the result
-    for (const char* next = bytes_; next != end; ++next) {
-        const auto byte = static_cast<uint8_t>(*next);
-        if (byte >= 0x20 && byte != '"' && byte != '\\')
-            continue;
-        result.appendBytes(copied, static_cast<size_t>(next - copied));
+    const char* copied = bytes_; // everything before it is in the buffer
+    for (;;) {
+        const char* const next = std::find_if(copied, end, [](char character) {
+            return static_cast<uint8_t>(character) < 0x20 || character == '"' || character == '\\';
+        });
+        buffer.appendBytes(copied, static_cast<size_t>(next - copied));
+        if (next == end)
+            return buffer.appendByte('"');
         copied = next + 1;
-        switch (byte) {
+        switch (*next) {
         case '\b':
-            result.appendString("\\b");
+            buffer.appendString("\\b");
             break;
         case '\t':
-            result.appendString("\\t");
+            buffer.appendString("\\t");
             break;
         case '\n':
-            result.appendString("\\n");
+            buffer.appendString("\\n");
             break;
         case '\r':
-            result.appendString("\\r");
+            buffer.appendString("\\r");
             break;
         case '"':
-            result.appendString("\\\"");
+            buffer.appendString("\\\"");
             break;
         case '\\':
-            result.appendString("\\\\");
+            buffer.appendString("\\\\");
             break;
         default:
-            result.appendFormat(byteFormat, unsigned{byte});
+            buffer.appendFormat(byteFormat, unsigned{static_cast<uint8_t>(*next)});
         }
     }
-    result.appendBytes(copied, static_cast<size_t>(end - copied));
-    result.appendByte('"');
-    result.appendString(suffix);
-    return result.makeString();
 }
 
 NN<BaseObject> BaseString::textForFormat(uint16_t formatCode) const {
-    const TextView textBeforeZero = TextView(this).upToZeroByte();
-    FormatBuffer result;
+    const TextFormat::Syntax syntax = TextFormat::syntaxOf(formatCode);
+    if (syntax == TextFormat::Plain || syntax == TextFormat::XMLElements)
+        return NN<BaseString>(*this);
+    FormatBuffer text;
+    appendTextForFormat(text, formatCode);
+    return text.makeString();
+}
+
+void BaseString::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
+    const auto textBeforeZero = [this] { return TextView(this).upToZeroByte(); };
     switch (TextFormat::syntaxOf(formatCode)) {
     case TextFormat::JSON:
-        return quotedWithEscapes("\\u%04X");
+        return appendQuotedWithEscapes(buffer, "\\u%04X");
     case TextFormat::Lua:
-        return quotedWithEscapes("\\%03d");
+        return appendQuotedWithEscapes(buffer, "\\%03d");
     case TextFormat::SourceLiteral:
-        return quotedWithEscapes("\\x%02X", "_S");
+        appendQuotedWithEscapes(buffer, "\\x%02X");
+        return buffer.appendString("_S");
     case TextFormat::Plain:
     case TextFormat::XMLElements:
-        return NN<BaseString>(*this);
+        return buffer.appendString(this);
     case TextFormat::PropertyList:
-        result.appendString("<string>");
-        result.appendString(textBeforeZero);
-        result.appendString("</string>");
-        return result.makeString();
+        buffer.appendString("<string>");
+        buffer.appendString(textBeforeZero());
+        return buffer.appendString("</string>");
     case TextFormat::Matlab:
-        result.appendQuoted(textBeforeZero, FormatBuffer::Quote::Single);
-        break;
+        return buffer.appendQuoted(textBeforeZero(), FormatBuffer::Quote::Single);
     default:
-        result.appendQuoted(textBeforeZero);
-        break;
+        return buffer.appendQuoted(textBeforeZero());
     }
-    return result.makeString();
 }

@@ -36,8 +36,8 @@ NN<BaseString> BaseValidationMessage::message() const {
     return stringForKeyWithDefault(borrow(this), "_message", BaseString::emptyString()).nonNull();
 }
 
-NN<BaseObject> BaseValidationMessage::textForFormat(uint16_t) const {
-    return BaseString::stringWithFormat("%S %S %S", upperCaseName(severity()), key(), message());
+void BaseValidationMessage::appendTextForFormat(FormatBuffer& buffer, uint16_t) const {
+    buffer.appendFormat("%S %S %S", upperCaseName(severity()), key(), message());
 }
 
 Owned<BaseObject> BaseValidationMessage::copy(CopyMode) const {

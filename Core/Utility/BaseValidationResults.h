@@ -23,7 +23,8 @@ public:
     NN<BaseString> message() const;
 
     // BaseObject
-    NN<BaseObject> textForFormat(uint16_t formatCode) const override; // "ERROR gas too rich"
+    void appendTextForFormat(FormatBuffer& buffer,
+                             uint16_t formatCode) const override; // "ERROR gas too rich"
     Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override;
 };
 

@@ -16,8 +16,8 @@
 // What holds for every container that threads share.
 
 namespace {
-// Runs foreign code at every occasion that a container gives to its members, also when it dies. As a key it is equal
-// only to itself.
+// Runs foreign code at every occasion that a container gives to its members, also when it dies. As a key it
+// is equal only to itself.
 class Meddler final : public BaseImmutableObject {
 public:
     explicit Meddler(std::function<void()> meddle) : meddle_(std::move(meddle)) {}
@@ -52,11 +52,17 @@ TEST_F(ContainerUpdate, membersOfDictionariesMayWriteToThem) {
     const std::function<void(BaseDictionary&)> operations[] = {
         [](BaseDictionary& d) { d.setObjectForKey(1, "key"); },
         [](BaseDictionary& d) { d.setObjectForKey(nullptr, "key"); },
-        [](BaseDictionary& d) { d.setObjectsForKeys({{"key", 1}, {"key", 2}}); },
+        [](BaseDictionary& d) {
+            d.setObjectsForKeys({{"key", 1}, {"key", 2}});
+        },
         [](BaseDictionary& d) { d.removeObjectForKey("key"); },
         [](BaseDictionary& d) { d.removeAllObjects(); },
-        [](BaseDictionary& d) { d.setDictionary(BaseDictionary::dictionaryWithKeysAndValues({{"key", 1}})); },
-        [](BaseDictionary& d) { d.addEntriesFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({{"key", 1}})); },
+        [](BaseDictionary& d) {
+            d.setDictionary(BaseDictionary::dictionaryWithKeysAndValues({{"key", 1}}));
+        },
+        [](BaseDictionary& d) {
+            d.addEntriesFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({{"key", 1}}));
+        },
         [](BaseDictionary& d) {
             PN<BaseImmutableObject> key;
             d.removeAnyObject(key);
@@ -81,7 +87,9 @@ TEST_F(ContainerUpdate, membersOfDictionariesMayWriteToThem) {
 }
 
 TEST_F(ContainerUpdate, membersOfArraysMayWriteToThem) {
-    const auto isFirst = [](const NN<BaseObject>& item) { return !BaseObject::hasClass(item, BaseNumber::className); };
+    const auto isFirst = [](const NN<BaseObject>& item) {
+        return !BaseObject::hasClass(item, BaseNumber::className);
+    };
     const std::function<void(BaseArray&)> operations[] = {
         [](BaseArray& a) { a.setObjectAtIndex(0, 1); },
         [](BaseArray& a) { a.setObjectAtIndex(0, nullptr); },
@@ -141,7 +149,9 @@ TEST_F(ContainerUpdate, membersOfSetsMayWriteToThem) {
     const std::function<void(BaseSet&, const BaseImmutableObject*)> operations[] = {
         [](BaseSet& s, const BaseImmutableObject* member) { s.removeObject(member); },
         [](BaseSet& s, const BaseImmutableObject*) { s.removeAllObjects(); },
-        [](BaseSet& s, const BaseImmutableObject*) { BaseObject::toStringWithFormat(borrow(&s), TextFormat::hostJSON); },
+        [](BaseSet& s, const BaseImmutableObject*) {
+            BaseObject::toStringWithFormat(borrow(&s), TextFormat::hostJSON);
+        },
     };
     for (const auto& operation : operations) {
         BaseAutoreleasePool outer;
@@ -165,14 +175,15 @@ TEST_F(ContainerUpdate, objectsOfCachesMayUseThem) {
     BaseAutoreleasePool outer;
     int meddled = 0;
     BaseCacheCommon* cache = nullptr;
-    const auto owned = makeObject<BaseCacheCommon>(2, [&](const NN<BaseImmutableObject>& key) -> PN<BaseObject> {
-        if (key->isEqual(*"last"_S))
-            return key;
-        return makeObject<Meddler>([&] {
-            ++meddled;
-            cache->objectForKey("last"_S);
+    const auto owned =
+        makeObject<BaseCacheCommon>(2, [&](const NN<BaseImmutableObject>& key) -> PN<BaseObject> {
+            if (key->isEqual(*"last"_S))
+                return key;
+            return makeObject<Meddler>([&] {
+                ++meddled;
+                cache->objectForKey("last"_S);
+            });
         });
-    });
     cache = owned.get();
     const auto use = [&](const char* key) {
         BaseAutoreleasePool pool;
@@ -221,7 +232,8 @@ void writeFromAllSides(FunctionRef<void(unsigned choice, const NN<BaseString>& k
             std::mt19937 random(seed);
             for (int round = 0; round < 2000; ++round) {
                 BaseAutoreleasePool pool;
-                write(random() % 100, BaseString::stringWithFormat("%u", static_cast<unsigned>(random() % 20)));
+                write(random() % 100,
+                      BaseString::stringWithFormat("%u", static_cast<unsigned>(random() % 20)));
             }
         });
     for (std::thread& thread : threads)

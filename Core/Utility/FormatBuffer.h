@@ -27,7 +27,9 @@ public:
         bytes_[length_++] = byte;
     }
     void appendBytes(const char* bytes, size_t count) {
-        if (count)
+        if (count == 1) // separators above all
+            appendByte(*bytes);
+        else if (count)
             std::memcpy(appendSpace(count), bytes, count);
     }
     void appendString(TextView text) { appendBytes(text.data(), text.size()); }

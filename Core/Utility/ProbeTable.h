@@ -9,12 +9,12 @@
 #include <memory>
 #include <utility>
 
-// The hash table behind dictionaries, sets, caches and intern pools: open addressing, linear probing, a power of
-// two of slots of which at most half are used, so that every search ends at an empty slot.
+// The hash table behind dictionaries, sets, caches and intern pools: open addressing, linear probing, a power
+// of two of slots of which at most half are used, so that every search ends at an empty slot.
 //
-// A Slot is a plain struct with a field `key`, a pointer to an immutable object that is null in an empty slot, and
-// a function `release()` for an entry's references. A ProbeTable does not own these: it may hold the entries of
-// another table while it is prepared to take its place. An OwningTable does.
+// A Slot is a plain struct with a field `key`, a pointer to an immutable object that is null in an empty
+// slot, and a function `release()` for an entry's references. A ProbeTable does not own these: it may hold
+// the entries of another table while it is prepared to take its place. An OwningTable does.
 template <class Slot>
 class ProbeTable {
 public:
@@ -61,8 +61,8 @@ public:
         return slot.key ? &slot : nullptr;
     }
 
-    // Where an entry will go: into this table or, when there is one, into the new table that takes its place. Found
-    // while others may still read the table.
+    // Where an entry will go: into this table or, when there is one, into the new table that takes its place.
+    // Found while others may still read the table.
     struct Place {
         uint32_t index = 0;
         ProbeTable newTable;
@@ -75,8 +75,8 @@ public:
         place.index = (place.newTable.slotCount_ ? place.newTable : *this).locate(key);
         return place;
     }
-    // Puts the entry there and answers the one that it displaced. Neither allocates nor frees: a table that was
-    // replaced is left in `place`.
+    // Puts the entry there and answers the one that it displaced. Neither allocates nor frees: a table that
+    // was replaced is left in `place`.
     Slot put(Place& place, const Slot& entry) noexcept {
         if (place.newTable.slotCount_)
             swap(place.newTable);

@@ -9,8 +9,8 @@
 
 enum class KeyOrder { Table, Sorted };
 
-// The entries of a hashed container for a loop, which holds the container's read lock: in the order of its table, or
-// sorted by key. `Entry` is what the loop sees of a slot.
+// The entries of a hashed container for a loop, which holds the container's read lock: in the order of its
+// table, or sorted by key. `Entry` is what the loop sees of a slot.
 template <class Slot, class Entry>
 class TableEntries {
 public:

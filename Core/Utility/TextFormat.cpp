@@ -8,17 +8,15 @@
 #include <span>
 
 namespace {
-constexpr char selfReference[] = "[self reference detected]"; // as it stands, in every syntax
-
 bool isPlaceholder(const NN<BaseObject>& object) {
     return object.get() == LateInitPlaceholder::sharedInstance().get();
 }
 
 struct Punctuation {
-    const char* opening;
-    const char* closing;
-    const char* separator;
-    const char* keySeparator = "";
+    std::string_view opening;
+    std::string_view closing;
+    std::string_view separator;
+    std::string_view keySeparator = "";
 };
 // The row of the code's syntax; one that has none is written as a description.
 const Punctuation& punctuationFor(uint16_t formatCode, std::span<const Punctuation> rows) {
@@ -37,24 +35,12 @@ constexpr Punctuation dictionaryPunctuation[] = {
     {"struct(", ")", ",", ","},
 };
 constexpr Punctuation arrayPunctuation[] = {
-    {"ARRAY (", ")", ","},
-    {"[", "]", ","},
-    {"{", "}", ","},
-    {"<array>", "</array>", ""},
-    {"", "", ","},
-    {"Array(", ")", ","},
-    {"", "", " "},
-    {"{", "}", ","},
+    {"ARRAY (", ")", ","}, {"[", "]", ","},      {"{", "}", ","}, {"<array>", "</array>", ""},
+    {"", "", ","},         {"Array(", ")", ","}, {"", "", " "},   {"{", "}", ","},
 };
 constexpr Punctuation setPunctuation[] = {
-    {"SET (", ")", ","},
-    {"[", "]", ","},
-    {"{", "}", ","},
-    {"<set>", "</set>", ""},
-    {"", "", ","},
-    {"Set(", ")", ","},
-    {"", "", ""},
-    {"{", "}", ","},
+    {"SET (", ")", ","}, {"[", "]", ","},    {"{", "}", ","}, {"<set>", "</set>", ""},
+    {"", "", ","},       {"Set(", ")", ","}, {"", "", ""},    {"{", "}", ","},
     {"", "", ""},
 };
 } // namespace
@@ -80,130 +66,249 @@ NN<BaseString> BaseObject::toStringWithFormat(const PN<BaseObject>& object, uint
                               formatCode);
 }
 
-namespace {
-// The text of a key before the separator; `key` is a dictionary's key, `text` its text.
-NN<BaseString> keyText(const NN<BaseImmutableObject>& key, const NN<BaseString>& text, uint16_t formatCode) {
-    const auto quoted = [&](uint16_t syntax) { return BaseObject::toStringWithFormat(text, syntax); };
-    switch (TextFormat::syntaxOf(formatCode)) {
-    case TextFormat::JSON:
-        return formatCode & TextFormat::jsonExtras && text->isIdentifier() ? text : quoted(TextFormat::JSON);
-    case TextFormat::Lua:
-        if (!BaseObject::hasClass(key, BaseString::className))
-            return BaseString::stringWithFormat("[%s]", text);
-        return text->isIdentifier() ? text : BaseString::stringWithFormat("[%@]", text);
-    case TextFormat::PropertyList:
-        return BaseString::stringWithFormat("<key>%S</key>", text);
-    case TextFormat::SourceLiteral:
-        return quoted(TextFormat::SourceLiteral);
-    case TextFormat::Matlab:
-        return quoted(TextFormat::Matlab);
-    default:
-        return text;
-    }
-}
-
-NN<BaseString> xmlElement(const NN<BaseString>& name, const NN<BaseString>& content) {
-    if (!content->length())
-        return BaseString::stringWithFormat("<%S/>", name);
-    if (content->hasPrefix(BaseString::stringWithFormat("<%S>", name)))
-        return content;
-    return BaseString::stringWithFormat("<%S>%S</%S>", name, content, name);
-}
-
-NN<BaseString> entryText(const NN<BaseImmutableObject>& key, NN<BaseString> value, uint16_t formatCode) {
-    const NN<BaseString> name = BaseObject::hasClass(key, BaseString::className)
-                                    ? uncheckedCast<BaseString>(key).nonNull()
-                                    : BaseObject::toStringWithFormat(key, formatCode);
-    const TextFormat::Syntax syntax = TextFormat::syntaxOf(formatCode);
-    if (syntax == TextFormat::XMLElements)
-        return xmlElement(name, value);
-    if (syntax == TextFormat::Matlab)
-        value = BaseString::stringWithFormat("{%s}", value);
-    const char* separator = punctuationFor(formatCode, dictionaryPunctuation).keySeparator;
-    if (formatCode & TextFormat::compact)
-        return BaseString::stringWithFormat("%s%s%s", keyText(key, name, formatCode), separator, value);
-    return BaseString::stringWithFormat("%s %s %s", keyText(key, name, formatCode), separator, value);
-}
-} // namespace
-
-// Containers are written from retained members, without their lock: a member's text is foreign code, which may
-// destroy an object whose destructor writes to this very container.
-
-NN<BaseObject> BaseDictionary::textForFormat(uint16_t formatCode) const {
-    const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
-    std::vector<Owned<BaseString>> texts;
-    for (const auto& entry : retainedEntries(order)) {
-        BaseAutoreleasePool pool;
-        texts.push_back(entryText(entry.key,
-                                  entry.value.get() == this ? BaseString::stringWithLiteral(selfReference)
-                                                            : toStringWithFormat(entry.value, formatCode),
-                                  formatCode));
-    }
-    const Punctuation& row = punctuationFor(formatCode, dictionaryPunctuation);
-    return formatList(texts, formatCode, row.opening, row.closing, row.separator);
-}
-
-NN<BaseObject> BaseArray::textForFormat(uint16_t formatCode) const {
-    std::vector<Owned<BaseString>> texts;
-    for (const Owned<BaseObject>& item : retainedItems()) {
-        BaseAutoreleasePool pool;
-        texts.push_back(item.get() == this ? BaseString::stringWithLiteral(selfReference)
-                                           : toStringWithFormat(item, formatCode));
-    }
-    const Punctuation& row = punctuationFor(formatCode, arrayPunctuation);
-    return formatList(texts, formatCode, row.opening, row.closing, row.separator);
-}
-
-NN<BaseObject> BaseSet::textForFormat(uint16_t formatCode) const {
-    const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
-    std::vector<Owned<BaseString>> texts;
-    for (const auto& object : retainedObjects(order))
-        texts.push_back(toStringWithFormat(object, formatCode));
-    const Punctuation& row = punctuationFor(formatCode, setPunctuation);
-    return formatList(texts, formatCode, row.opening, row.closing, row.separator);
+void BaseObject::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
+    buffer.appendString(toStringWithFormat(borrow(this), formatCode));
 }
 
 namespace {
-bool breaksIntoLines(const std::vector<Owned<BaseString>>& items, uint16_t formatCode, std::string_view separator) {
-    constexpr size_t longestLine = 60; // bytes, separators and a space for each item included
-    if (TextFormat::syntaxOf(formatCode) == TextFormat::XMLElements)
-        return !separator.starts_with(' ');
+// Writes a list: the items one after the other, and what stands around them. Whether the list takes several
+// lines shows at its end.
+class ListWriter {
+public:
+    ListWriter(FormatBuffer& buffer, uint16_t formatCode, const Punctuation& punctuation)
+        : buffer_(buffer), formatCode_(formatCode), punctuation_(punctuation), start_(buffer.length()) {
+        if (isCompact())
+            buffer.appendString(punctuation.opening);
+    }
+
+    void startItem() {
+        if (!isCompact())
+            itemStarts_.push_back(buffer_.length());
+        else if (std::exchange(isEmpty_, false))
+            return;
+        else
+            buffer_.appendString(punctuation_.separator);
+    }
+    void end() {
+        if (isCompact())
+            buffer_.appendString(punctuation_.closing);
+        else
+            layOut();
+    }
+
+private:
+    bool isCompact() const { return formatCode_ & TextFormat::compact; }
+    void layOut();
+    bool breaksIntoLines(const std::vector<std::string_view>& items) const;
+    void appendIndented(std::string_view text);
+
+    FormatBuffer& buffer_;
+    const uint16_t formatCode_;
+    const Punctuation& punctuation_;
+    const size_t start_;
+    bool isEmpty_ = true;
+    std::vector<size_t> itemStarts_;
+};
+
+void ListWriter::layOut() {
+    const std::string text(buffer_.view().substr(start_));
+    std::vector<std::string_view> items;
+    for (size_t i = 0; i < itemStarts_.size(); ++i) {
+        const size_t itemEnd = i + 1 < itemStarts_.size() ? itemStarts_[i + 1] : buffer_.length();
+        items.push_back(std::string_view(text).substr(itemStarts_[i] - start_, itemEnd - itemStarts_[i]));
+    }
+    const bool breaks = breaksIntoLines(items);
+    const char* const space = breaks ? "\n  " : " ";
+
+    buffer_.setLength(start_);
+    buffer_.appendString(punctuation_.opening);
+    for (size_t i = 0; i < items.size(); ++i) {
+        if (i)
+            buffer_.appendString(punctuation_.separator);
+        buffer_.appendString(space);
+        if (breaks)
+            appendIndented(items[i]);
+        else
+            buffer_.appendString(items[i]);
+    }
+    buffer_.appendString(items.empty() ? "  " : breaks ? "\n" : " ");
+    buffer_.appendString(punctuation_.closing);
+}
+
+bool ListWriter::breaksIntoLines(const std::vector<std::string_view>& items) const {
+    constexpr size_t longestLine = 60; // bytes, with a separator and a space for each item
+    if (TextFormat::syntaxOf(formatCode_) == TextFormat::XMLElements)
+        return !punctuation_.separator.starts_with(' ');
     size_t length = 0;
-    for (const auto& item : items) {
-        length += separator.size() + 1 + item->text().size();
-        if (length > longestLine || item->text().find('\n') != std::string_view::npos)
+    for (const std::string_view item : items) {
+        length += punctuation_.separator.size() + 1 + item.size();
+        if (length > longestLine || item.find('\n') != std::string_view::npos)
             return true;
     }
     return false;
 }
 
-void appendIndented(FormatBuffer& buffer, std::string_view text) {
-    for (size_t lineEnd; (lineEnd = text.find('\n')) != std::string_view::npos; text.remove_prefix(lineEnd + 1)) {
-        buffer.appendString(text.substr(0, lineEnd));
-        buffer.appendString("\n  ");
+void ListWriter::appendIndented(std::string_view text) {
+    for (size_t lineEnd; (lineEnd = text.find('\n')) != std::string_view::npos;
+         text.remove_prefix(lineEnd + 1)) {
+        buffer_.appendString(text.substr(0, lineEnd));
+        buffer_.appendString("\n  ");
     }
-    buffer.appendString(text);
+    buffer_.appendString(text);
+}
+
+void appendMember(FormatBuffer& buffer, const BaseObject& member, const BaseObject& container,
+                  uint16_t formatCode) {
+    if (&member == &container)
+        buffer.appendString("[self reference detected]"); // as it stands, in every syntax
+    else if (formatCode & TextFormat::objectsByReference)
+        buffer.appendString(BaseObject::toStringWithFormat(borrow(&member), formatCode));
+    else
+        member.appendTextForFormat(buffer, formatCode);
+}
+
+void appendKey(FormatBuffer& buffer, const BaseImmutableObject& key, const BaseString& text,
+               uint16_t formatCode) {
+    switch (TextFormat::syntaxOf(formatCode)) {
+    case TextFormat::JSON:
+        if (formatCode & TextFormat::jsonExtras && text.isIdentifier())
+            return buffer.appendString(&text);
+        return text.appendTextForFormat(buffer, TextFormat::JSON);
+    case TextFormat::Lua:
+        if (&key == &text && text.isIdentifier())
+            return buffer.appendString(&text);
+        buffer.appendByte('[');
+        text.appendTextForFormat(buffer, &key == &text ? TextFormat::Description : TextFormat::Plain);
+        return buffer.appendByte(']');
+    case TextFormat::PropertyList:
+        return buffer.appendFormat("<key>%S</key>", &text);
+    case TextFormat::SourceLiteral:
+    case TextFormat::Matlab:
+        return text.appendTextForFormat(buffer, TextFormat::syntaxOf(formatCode));
+    default:
+        return buffer.appendString(&text);
+    }
+}
+
+// Makes an element of the text from `start` on, unless it is that element already.
+void wrapInElement(FormatBuffer& buffer, size_t start, const BaseString& name) {
+    const std::string content(buffer.view().substr(start));
+    const NN<BaseString> tag = BaseString::stringWithFormat("<%S>", &name);
+    if (content.starts_with(tag->text()))
+        return;
+    buffer.setLength(start);
+    if (content.empty())
+        return buffer.appendFormat("<%S/>", &name);
+    buffer.appendString(tag);
+    buffer.appendString(content);
+    buffer.appendFormat("</%S>", &name);
 }
 } // namespace
 
-NN<BaseString> formatList(const std::vector<Owned<BaseString>>& items, uint16_t formatCode, const char* opening,
-                          const char* closing, const char* separator) {
-    const bool isCompact = formatCode & TextFormat::compact;
-    const bool breaks = !isCompact && !items.empty() && breaksIntoLines(items, formatCode, separator);
-    FormatBuffer buffer;
-    buffer.appendString(opening);
-    buffer.appendString(isCompact ? "" : breaks ? "\n  " : " ");
-    for (size_t i = 0; i < items.size(); ++i) {
-        if (i) {
-            buffer.appendString(separator);
-            buffer.appendString(isCompact ? "" : breaks ? "\n  " : " ");
+// Containers are written from retained members, without their lock: a member's text is foreign code, which
+// may destroy an object whose destructor writes to this very container.
+
+void BaseDictionary::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
+    const Punctuation& punctuation = punctuationFor(formatCode, dictionaryPunctuation);
+    const bool isMatlab =
+        TextFormat::syntaxOf(formatCode) == TextFormat::Matlab; // which has values in braces
+    const char* const space = formatCode & TextFormat::compact ? "" : " ";
+    const std::string separator =
+        space + std::string(punctuation.keySeparator) + space + (isMatlab ? "{" : "");
+    const auto appendEntry = [&](const BaseImmutableObject& key, const BaseObject& value) {
+        const BaseString& text = key.getClass().text() == BaseString::className
+                                     ? static_cast<const BaseString&>(key)
+                                     : *toStringWithFormat(borrow(&key), formatCode);
+        if (TextFormat::syntaxOf(formatCode) == TextFormat::XMLElements) {
+            const size_t start = buffer.length();
+            appendMember(buffer, value, *this, formatCode);
+            return wrapInElement(buffer, start, text);
         }
-        if (breaks)
-            appendIndented(buffer, items[i]->text());
-        else
-            buffer.appendString(items[i]->text());
+        appendKey(buffer, key, text, formatCode);
+        buffer.appendString(separator);
+        appendMember(buffer, value, *this, formatCode);
+        if (isMatlab)
+            buffer.appendByte('}');
+    };
+
+    ListWriter list(buffer, formatCode, punctuation);
+    BaseAutoreleasePool pool; // ends after the lock
+    if (!(formatCode & TextFormat::sortedKeys)) {
+        // Strings and numbers run no foreign code. Where there is nothing else, nothing needs to be retained.
+        const auto isPlain = [](const BaseObject& object) {
+            const char* const name = object.getClass().text();
+            return name == BaseString::className || name == BaseNumber::className;
+        };
+        ReadGuard guard(lock_);
+        if (std::all_of(table_.begin(), table_.end(), [&](const Slot& slot) {
+                return !slot.key || (isPlain(*slot.key) && isPlain(*slot.value));
+            })) {
+            for (const Slot& slot : table_)
+                if (slot.key) {
+                    list.startItem();
+                    appendEntry(*slot.key, *slot.value);
+                }
+            return list.end();
+        }
     }
-    buffer.appendString(isCompact ? "" : breaks ? "\n" : " ");
-    buffer.appendString(closing);
+    for (const auto& entry :
+         retainedEntries(formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table)) {
+        BaseAutoreleasePool turn;
+        list.startItem();
+        appendEntry(*entry.key, *entry.value);
+    }
+    list.end();
+}
+
+void BaseArray::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
+    ListWriter list(buffer, formatCode, punctuationFor(formatCode, arrayPunctuation));
+    for (const Owned<BaseObject>& item : retainedItems()) {
+        BaseAutoreleasePool pool;
+        list.startItem();
+        appendMember(buffer, *item, *this, formatCode);
+    }
+    list.end();
+}
+
+namespace {
+template <class Container>
+NN<BaseString> textOf(const Container& container, uint16_t formatCode) {
+    FormatBuffer buffer;
+    container.appendTextForFormat(buffer, formatCode);
+    return buffer.makeString();
+}
+} // namespace
+
+NN<BaseObject> BaseDictionary::textForFormat(uint16_t formatCode) const {
+    return textOf(*this, formatCode);
+}
+
+NN<BaseObject> BaseArray::textForFormat(uint16_t formatCode) const {
+    return textOf(*this, formatCode);
+}
+
+NN<BaseObject> BaseSet::textForFormat(uint16_t formatCode) const {
+    const KeyOrder order = formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table;
+    FormatBuffer buffer;
+    ListWriter list(buffer, formatCode, punctuationFor(formatCode, setPunctuation));
+    for (const auto& object : retainedObjects(order)) {
+        BaseAutoreleasePool pool;
+        list.startItem();
+        appendMember(buffer, *object, *this, formatCode);
+    }
+    list.end();
+    return buffer.makeString();
+}
+
+NN<BaseString> formatList(const std::vector<Owned<BaseString>>& items, uint16_t formatCode,
+                          const char* opening, const char* closing, const char* separator) {
+    const Punctuation punctuation{opening, closing, separator};
+    FormatBuffer buffer;
+    ListWriter list(buffer, formatCode, punctuation);
+    for (const auto& item : items) {
+        list.startItem();
+        buffer.appendString(item);
+    }
+    list.end();
     return buffer.makeString();
 }

@@ -38,11 +38,13 @@ TEST(TextFormat, everySyntaxHasItsPunctuation) {
     } cases[] = {
         {Description, R"(DICTIONARY (a b->ARRAY (1,2.5),name->"x",none->""))",
          R"(DICTIONARY ( a b -> ARRAY ( 1, 2.5 ), name -> "x", none -> "" ))", "DICTIONARY (  )"},
-        {JSON, R"({"a b":[1,2.5],"name":"x","none":""})", R"({ "a b" : [ 1, 2.5 ], "name" : "x", "none" : "" })",
+        {JSON, R"({"a b":[1,2.5],"name":"x","none":""})",
+         R"({ "a b" : [ 1, 2.5 ], "name" : "x", "none" : "" })", "{  }"},
+        {Lua, R"({["a b"]={1,2.5},name="x",none=""})", R"({ ["a b"] = { 1, 2.5 }, name = "x", none = "" })",
          "{  }"},
-        {Lua, R"({["a b"]={1,2.5},name="x",none=""})", R"({ ["a b"] = { 1, 2.5 }, name = "x", none = "" })", "{  }"},
         {PropertyList,
-         "<dict><key>a b</key><array><integer>1</integer><real>2.5</real></array><key>name</key><string>x</string>"
+         "<dict><key>a "
+         "b</key><array><integer>1</integer><real>2.5</real></array><key>name</key><string>x</string>"
          "<key>none</key><string></string></dict>",
          "<dict>\n  <key>a b</key>  <array> <integer>1</integer> <real>2.5</real> </array>\n"
          "  <key>name</key>  <string>x</string>\n  <key>none</key>  <string></string>\n</dict>",
@@ -68,8 +70,7 @@ TEST(TextFormat, longListsTakeALineForEachItem) {
     // With separator and space an item of 18 bytes counts 20; the limit is 60.
     const char* const item = "sixteen letters.";
     const auto list = BaseArray::arrayWithObjects({item, item, item});
-    EXPECT_EQ(textOf(list, JSON),
-              R"([ "sixteen letters.", "sixteen letters.", "sixteen letters." ])");
+    EXPECT_EQ(textOf(list, JSON), R"([ "sixteen letters.", "sixteen letters.", "sixteen letters." ])");
     list->addObject(1);
     const auto outer = BaseDictionary::dictionaryWithKeysAndValues({{"list", list}});
     EXPECT_EQ(textOf(outer, fileJSON), R"({
@@ -119,9 +120,11 @@ TEST(TextFormat, containersDoNotWriteThemselvesForEver) {
 TEST(TextFormat, objectsWithoutTextAreRepresentedOrNamed) {
     BaseAutoreleasePool pool;
     EXPECT_EQ(textOf(nullptr, hostJSON), "null");
-    EXPECT_EQ(textOf(makeObject<Silent>(makeObject<Silent>(BaseArray::arrayWithObjects({1}))), hostJSON), "[1]");
-    EXPECT_THAT(textOf(makeObject<Silent>(), hostJSON),
-                testing::MatchesRegex(R"("Unknown object of class BaseObject \(.*Silent.*\) at 0x[0-9a-f]+")"));
+    EXPECT_EQ(textOf(makeObject<Silent>(makeObject<Silent>(BaseArray::arrayWithObjects({1}))), hostJSON),
+              "[1]");
+    EXPECT_THAT(
+        textOf(makeObject<Silent>(), hostJSON),
+        testing::MatchesRegex(R"("Unknown object of class BaseObject \(.*Silent.*\) at 0x[0-9a-f]+")"));
     const auto list = BaseArray::arrayWithObjects({"x"});
     EXPECT_THAT(textOf(list, hostJSON | objectsByReference),
                 testing::MatchesRegex(R"regex(\["\\u001BOBJ\(0x[0-9a-f]+\)"\])regex"));

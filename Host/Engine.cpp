@@ -69,6 +69,9 @@ void send(const std::string& request) {
     } else if (function == "vtLoadResource") {
         std::getline(arguments >> std::ws, text);
         CALL(vtLoadResource, text.c_str(), receiveResource);
+    } else if (function == "hcCallLibrary") {
+        std::getline(arguments >> std::ws, text);
+        CALL(hcCallLibrary, text.c_str(), receiveAnswer);
     } else if (function == "hcLoadLanguage") {
         arguments >> name;
         CALL(hcLoadLanguage, name.c_str());

@@ -60,11 +60,26 @@ void printDifferences(const std::vector<std::string>& expected, const std::vecto
     }
 }
 
+// An answer of several lines as a file of requests writes it: each further line is indented.
+std::string indented(std::string text) {
+    for (size_t end = 0; (end = text.find('\n', end)) != std::string::npos; ++end)
+        text.insert(end + 1, "  ");
+    return text;
+}
+
+// The same as such a file is read: without the line ends and the blanks that follow them.
+std::string joined(std::string text) {
+    for (size_t end = 0; (end = text.find('\n', end)) != std::string::npos;)
+        text.erase(end, std::min(text.find_first_not_of(" \n", end), text.size()) - end);
+    return text;
+}
+
 // Returns whether the engine said what the file expects.
 bool check(const std::string& file, const std::vector<Exchange>& exchanges) {
     size_t asExpected = 0;
     for (const Exchange& exchange : exchanges) {
-        const std::vector<std::string> said = play(exchange);
+        std::vector<std::string> said = play(exchange);
+        std::ranges::transform(said, said.begin(), joined);
         if (said == exchange.expected) {
             ++asExpected;
             continue;
@@ -80,7 +95,7 @@ void print(const std::vector<Exchange>& exchanges) {
     for (const Exchange& exchange : exchanges) {
         std::cout << "> " << exchange.request << std::endl;
         for (const std::string& line : play(exchange))
-            std::cout << line << std::endl;
+            std::cout << indented(line) << std::endl;
     }
 }
 

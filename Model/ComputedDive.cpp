@@ -18,9 +18,12 @@ void ComputedDive::setOxygenExposureAtStart(double cns, double otu) {
     otuAtStart_ = otu;
 }
 
-void ComputedDive::addPhase(const PN<Phase>& phase) { phases_->addObject(phase); }
+void ComputedDive::addPhase(const PN<Phase>& phase) {
+    phases_->addObject(phase);
+}
 
-void ComputedDive::finishComputation(const OxygenExposureComputer& exposure, const RequiredGasComputer& requiredGas) {
+void ComputedDive::finishComputation(const OxygenExposureComputer& exposure,
+                                     const RequiredGasComputer& requiredGas) {
     double maximumDepth = 0;
     PN<Phase> previous;
     for (const auto& phase : Phases::items(phases_)) {
@@ -39,7 +42,7 @@ void ComputedDive::finishComputation(const OxygenExposureComputer& exposure, con
 
     if (BaseArray::count(getPhasesOfType(PhaseType::DecoStop)))
         return;
-    constexpr double deepDive = 30;          // m
+    constexpr double deepDive = 30;       // m
     constexpr double nearlyAtLimit = 0.8; // of the way to the M-value
     bool isAdvised = maximumDepth >= deepDive;
     for (const auto& tissue : Tissues::items(tissuesAtEnd_))
@@ -80,7 +83,9 @@ double ComputedDive::getMaxPPO2(CountedPhases counted) const {
 }
 
 namespace {
-double inWholeMinutes(double seconds) { return std::ceil(seconds / 60) * 60; }
+double inWholeMinutes(double seconds) {
+    return std::ceil(seconds / 60) * 60;
+}
 } // namespace
 
 double ComputedDive::getDecompressionDuration(Ascents ascents, StopTimes times) const {
@@ -115,6 +120,14 @@ double ComputedDive::getRequiredVolumeForGases(const NN<BaseArray>& gases) const
     return volume;
 }
 
+bool ComputedDive::isComputed() const {
+    for (const auto& message : BaseValidationResults::Messages::items(getIssuesInOrder()))
+        if (message->severity() == ValidationSeverity::Error &&
+            (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL"))
+            return false;
+    return true;
+}
+
 NN<BaseStringArray> ComputedDive::getInstructionErrors() const {
     const NN<BaseStringArray> texts = makeObject<BaseStringArray>();
     ValidationSeverity severity;
@@ -132,7 +145,8 @@ void ComputedDive::getWarnings() {
         if (cns > high)
             addIssueWithText(cns > critical ? ValidationSeverity::Error : ValidationSeverity::Warning,
                              BaseString::stringWithFormat("%s_CNS_%s|(%.1f %%)", dives,
-                                                          cns > critical ? "CRITICALLY_HIGH" : "HIGH", cns * 100));
+                                                          cns > critical ? "CRITICALLY_HIGH" : "HIGH",
+                                                          cns * 100));
     };
     const auto warnOfOTU = [&](double otu, const char* dives) {
         constexpr double high = 300, critical = 850;
@@ -170,7 +184,8 @@ NN<Tissues> decodeTissues(const NN<BaseDictionary>& dictionary, KeyRef key) {
     const Owned<TissueGroup> prototype =
         ThalmannTissue::isThalmannDictionary(asBaseDictionary(BaseArray::objectAtIndex(stored, 0)))
             ? Owned<TissueGroup>(makeObject<ThalmannTissue>(uint8_t{0}, ThalmannTissue::Parameters()))
-            : makeObject<TissueGroup>(uint8_t{0}, TissueGroup::Coefficients(), TissueGroup::Coefficients(), 0.0);
+            : makeObject<TissueGroup>(uint8_t{0}, TissueGroup::Coefficients(), TissueGroup::Coefficients(),
+                                      0.0);
     const NN<Tissues> tissues = makeObject<Tissues>();
     BaseSerializableModuleAbstract::decodeArrayInto(tissues, dictionary, key, *prototype);
     return tissues;
@@ -185,8 +200,10 @@ bool ComputedDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     tissuesAtEnd_ = decodeTissues(dictionary, "tissue_compartments_end_of_dive");
     noFlyDuration_ = timeFromDictionary(dictionary, "nofly_duration", 0);
     desaturationDuration_ = timeFromDictionary(dictionary, "desaturation_duration", 0);
-    cnsAtStart_ = decodeDouble(dictionary, "CNS_end_of_dive", 0) - decodeDouble(dictionary, "CNS_this_dive", 0);
-    otuAtStart_ = decodeDouble(dictionary, "OTU_end_of_dive", 0) - decodeDouble(dictionary, "OTU_this_dive", 0);
+    cnsAtStart_ =
+        decodeDouble(dictionary, "CNS_end_of_dive", 0) - decodeDouble(dictionary, "CNS_this_dive", 0);
+    otuAtStart_ =
+        decodeDouble(dictionary, "OTU_end_of_dive", 0) - decodeDouble(dictionary, "OTU_this_dive", 0);
     isSafetyStopRecommended_ = BaseDictionary::boolForKey(dictionary, "SafetyStopRecommended");
     setPoint_ = decodeDouble(dictionary, "CCR_set_point", 0);
     gasPlanning_ = BaseDictionary::dictionaryForKey(dictionary, "gas_planning");

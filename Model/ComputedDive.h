@@ -5,8 +5,8 @@
 class OxygenExposureComputer;
 class RequiredGasComputer;
 
-// The result of computing one dive: its phases in order, the gas it needs, the tissues before and after it, its oxygen
-// exposure and its warnings. Times in s, CNS as a fraction of the limit.
+// The result of computing one dive: its phases in order, the gas it needs, the tissues before and after it,
+// its oxygen exposure and its warnings. Times in s, CNS as a fraction of the limit.
 class ComputedDive final : public DiveModelObjectAbstract {
 public:
     ComputedDive() = default;
@@ -38,11 +38,13 @@ public:
     double getCCRSetPoint() const { return setPoint_; }
     bool isSafetyStopRecommended() const { return isSafetyStopRecommended_; }
 
-    enum class Ascents { Leave, Include };   // between two stops
+    enum class Ascents { Leave, Include };        // between two stops
     enum class StopTimes { Exact, WholeMinutes }; // each rounded up
     double getDecompressionDuration(Ascents ascents, StopTimes times) const;
     double getTotalDuration(StopTimes times) const;
     double getRequiredVolumeForGases(const NN<BaseArray>& gases) const;
+    // False when the decompression model refused the dive, or an instruction could not be carried out.
+    bool isComputed() const;
     // What kept instructions of the plan from being carried out.
     NN<BaseStringArray> getInstructionErrors() const;
 

@@ -24,6 +24,9 @@ public:
 
     // The issues, the worst first, and how bad that is; an empty array without any.
     NN<BaseValidationResults::Messages> getIssues(ValidationSeverity& severity) const;
+    PN<BaseValidationResults::Messages> getIssuesInOrder() const { // as they were added; null without any
+        return issues_ ? PN<BaseValidationResults::Messages>(issues_->messages()) : nullptr;
+    }
     void addIssue(const NN<BaseValidationMessage>& message);
     // From a message key with arguments.
     void addIssueWithText(ValidationSeverity severity, const NN<BaseString>& text);
@@ -40,7 +43,6 @@ public:
     // The same run-time class and units mode. Subclasses ask it first, and may then cast the other object.
     bool isEqualToSameClass(const BaseObject& other) const override;
 
-protected:
     using Dictionary = NN<BaseDictionary>;
 
     // Physical values. One of another type, or none, gives the default.
@@ -69,7 +71,6 @@ protected:
         dictionary->setObjectForKey(nameOf(value), key);
     }
 
-public:
     // Checks that write one error text under the key and answer whether the value passed. Both bounds are allowed.
     static bool validateValue(double value, double minimum, double maximum, KeyRef key, const Dictionary& errors);
     static bool validateDistance(double metres, double minimum, double maximum, KeyRef key, const Dictionary& errors);

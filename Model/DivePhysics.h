@@ -9,6 +9,12 @@
 enum class WaterType : uint8_t { Salt1030, Salt, Fresh };
 constexpr SmartEnumBase namesOf(WaterType) { return "Salt_1030, Salt, Fresh,U8"; }
 
+// The key of its name in the user's language.
+inline NN<BaseString> waterTypeKey(WaterType water) {
+    constexpr SmartEnumBase keys = "SALT_WATER_1030, SALT_WATER, FRESH_WATER,U8";
+    return keys.convertToName(static_cast<int64_t>(water));
+}
+
 constexpr double standardAtmosphere = 101325;          // Pa
 constexpr double atmospheresPerPascal = 1 / 101325.0;
 constexpr double gravity = 9.81;                       // m/s²

@@ -56,6 +56,7 @@ public:
     double getCNS() const { return cns_; }
     double getOTU() const { return otu_; }
     void setTissues(const NN<Tissues>& tissues); // at the start; the compartments are shared
+    const NN<Tissues>& getTissues() const { return tissues_; }
 
     // Warns when a switch from the previous gas lets inert gas rise too fast.
     void checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas);

@@ -1,0 +1,245 @@
+#include "Model/ComputableDiveObjectAbstract.h"
+
+#include "Core/Utility/BaseColor.h"
+#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/FormatBuffer.h"
+#include "Model/CompositeUnit.h"
+
+namespace {
+NN<BaseString> localized(const NN<BaseString>& key) {
+    return BaseLocalizationManager::localize(key);
+}
+
+int wholePercent(double fraction) {
+    return static_cast<int>(std::lround(fraction * 100));
+}
+
+NN<BaseString> gradientFactorsText(const ComputationParameters& parameters) {
+    const auto [low, high] = parameters.getGradientFactors();
+    return BaseString::stringWithFormat("%d/%d", wholePercent(low), wholePercent(high));
+}
+} // namespace
+
+// The summary of a dive
+
+namespace {
+struct LengthUnit {
+    double perMetre;
+    const char* symbol;
+
+    explicit LengthUnit(UnitsMode mode)
+        : perMetre(mode == UnitsMode::Imperial ? 3.280839895013123 : 1),
+          symbol(mode == UnitsMode::Imperial ? "ft" : "m") {}
+};
+
+NN<BaseArray> describeStops(const ComputedDive& dive, const LengthUnit& unit) {
+    auto stops = makeObject<BaseArray>();
+    for (const auto& stop :
+         BaseArray::items<Phase>(dive.getPhasesOfType(PhaseType::DecoStop), 0, BaseArray::Direction::Reverse))
+        stops->addObject(BaseDictionary::dictionaryWithKeysAndValues({
+            {"depth", std::round(unit.perMetre * stop->getMaxDepth() * 10) * 0.1},
+            {"duration", static_cast<int>(std::ceil(stop->getStopDurationIncludingAscent() / 60))},
+            {"gas", stop->getGasBlend()->getName()},
+            {"includes_ascent", true},
+        }));
+    return stops;
+}
+
+struct BottomPart {
+    double depth = 0; // m, the greatest
+    double time = 0;  // s: the descent and the levels, without the ways between them
+
+    explicit BottomPart(const ComputedDive& dive) {
+        const NN<Phases> levels = dive.getPhasesOfType(PhaseType::Level);
+        if (!BaseArray::count(levels))
+            DebugManager::log(LogLevel::Error, "No level phase, is decent too slow for dive duration ?");
+        bool isFirst = true;
+        for (const auto& level : Phases::items(levels)) {
+            time += std::exchange(isFirst, false) ? level->getEndTime() : level->getDuration();
+            depth = std::max(depth, level->getMaxDepth());
+        }
+    }
+};
+
+// The oxygen that a dive exposes the diver to, as far as it asks for a warning.
+struct OxygenRisk {
+    double ppo2;     // atm
+    double setPoint; // 0 on open circuit
+    double cns;
+
+    // The differences, not the sums, so that values on the bound fall on the same side as ever.
+    bool isPPO2Dangerous() const { return ppo2 - 1.4 > 0.204; }
+    bool isPPO2High() const { return ppo2 - 1.4 > 0.04; }
+    bool isAboveSetPoint() const { return setPoint > 0 && ppo2 > setPoint + 0.04; }
+
+    NN<BaseString> text() const {
+        const NN<BaseString> warning = localized("WARNING"_S);
+        const NN<BaseString> caution = localized("CAUTION"_S);
+        FormatBuffer text;
+        if (isPPO2Dangerous())
+            text.appendFormat("%S PPO2 %.2f > 1.6\n", warning, ppo2);
+        else if (isPPO2High())
+            text.appendFormat("%S PPO2 %.2f > 1.4\n", caution, ppo2);
+        else if (isAboveSetPoint())
+            text.appendFormat("%S PPO2 %.2f > Setpoint %.2f\n", caution, ppo2, setPoint);
+        if (cns > 1)
+            text.appendFormat("%S CNS %.2f %% > 100 %%", warning, cns * 100);
+        else if (cns > 0.8)
+            text.appendFormat("%S CNS %.2f %% > 80 %%", caution, cns * 100);
+        return text.makeString();
+    }
+};
+
+NN<BaseColor> summaryColor(const OxygenRisk& risk, bool hasStops) {
+    if (risk.isPPO2Dangerous() || risk.cns > 1)
+        return BaseColor::orangeColor();
+    if (risk.isPPO2High() || risk.cns > 0.8 || risk.isAboveSetPoint())
+        return BaseColor::yellowColor();
+    return hasStops ? BaseColor::colorWithRGBA255(92, 199, 247, 255)
+                    : BaseColor::colorWithRGBA255(176, 228, 110, 255);
+}
+} // namespace
+
+NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDive& dive, UnitsMode mode) {
+    if (!dive.isComputed())
+        return BaseDictionary::dictionaryWithKeysAndValues(
+            {{"deco_value", "-"},
+             {"warning", localized("DIVE_NOT_COMPUTED"_S)},
+             {"color", BaseColor::orangeColor()->hexString()}});
+    const LengthUnit unit(mode);
+    const OxygenRisk risk{dive.getMaxPPO2(ComputedDive::CountedPhases::Levels), dive.getCCRSetPoint(),
+                          dive.getCNSThisDive()};
+    const double decompressionTime =
+        dive.getDecompressionDuration(ComputedDive::Ascents::Include, ComputedDive::StopTimes::WholeMinutes);
+    const bool hasStops = decompressionTime > 0;
+    const BottomPart bottom(dive);
+    const NN<BaseString> depth =
+        BaseString::stringWithFormat("%d", std::lround(bottom.depth * unit.perMetre));
+    const NN<BaseString> minutes = BaseString::stringWithFormat("%d", static_cast<int>(bottom.time / 60));
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"decompression_stops", describeStops(dive, unit)},
+        {"depth", depth},
+        {"duration", minutes},
+        {"title", BaseString::stringWithFormat("%S min @ %S %s%s", minutes, depth, unit.symbol,
+                                               risk.setPoint > 0 ? ", CCR" : "")},
+        {"total_duration", dive.getTotalDuration(ComputedDive::StopTimes::WholeMinutes) / 60},
+        {"decompression_duration", decompressionTime / 60},
+        {"PPO2_max", risk.ppo2},
+        {"OTU", dive.getOTUThisDive()},
+        {"CNS", risk.cns},
+        {"advise_safety_stop", dive.isSafetyStopRecommended()},
+        {"deco_value", hasStops ? BaseString::stringWithFormat("%d", static_cast<int>(decompressionTime / 60))
+                                : localized("NO_DECO"_S)},
+        {"warning", risk.text()},
+        {"color", summaryColor(risk, hasStops)->hexString()},
+    });
+}
+
+// The description of the computation
+
+void ComputableDiveObjectAbstract::updatePreviousDives() {
+    previousDives_->setArray(computer_->getComputedDives());
+    previousSummaries_->removeAllObjects();
+    for (const auto& dive : ComputedDives::items(previousDives_))
+        previousSummaries_->addObject(getDiveSummary(*dive, parameters_->getUnitsMode()));
+}
+
+NN<BaseDictionary> ComputableDiveObjectAbstract::getParametersDescription() const {
+    const UnitsModeScope unitsMode(parameters_->getUnitsMode());
+    auto description = makeObject<BaseDictionary>();
+    BaseSerializableModuleAbstract::encodeArray(previousDives_, description, "previous_dives_computed");
+    const bool hasGradientFactors = isZH16(parameters_->getDecompressionModel());
+    description->setObjectsForKeys({
+        {"previous_dives", previousSummaries_},
+        {"decompression_model_name", parameters_->getDecompressionModelName()},
+        {"conservatism_mode", hasGradientFactors ? "gradient_factors" : "parameter_set"},
+        {"conservatism_value",
+         hasGradientFactors ? gradientFactorsText(*parameters_) : parameters_->getConservatismText()},
+        {"dive_mode", reportNameOf(dive_->getDiveMode())},
+        {"legends", getLegends()},
+    });
+    const ComputationParameters::Rates rates = parameters_->getRates();
+    DiveModelObjectAbstract::writeSpeed(rates.descent, description, "descend_rate");
+    DiveModelObjectAbstract::writeSpeed(rates.ascent, description, "ascend_rate");
+    DiveModelObjectAbstract::writeSpeed(rates.ascentBetweenStops, description, "ascend_rate_deco");
+    DiveModelObjectAbstract::writeSpeed(rates.ascentToSurface, description, "ascend_rate_surface");
+    return description;
+}
+
+// The legends
+
+NN<BaseString> ComputableDiveObjectAbstract::getLegends() const {
+    const auto rate = [&](const NN<BaseString>& key, double metresPerSecond,
+                          CompositeUnit::Direction direction) {
+        return BaseString::stringWithFormat(
+            "%S%S", localized(key),
+            CompositeUnit::speed(metresPerSecond, direction)->formatWithUnit(parameters_->getUnitsMode()));
+    };
+    using enum CompositeUnit::Direction;
+    const ComputationParameters::Rates rates = parameters_->getRates();
+    const NN<BaseString> lines[] = {
+        modelLegend(),
+        conservatismLegend(),
+        conditionsLegend(),
+        gasesLegend(),
+        rate("descend_rate"_S, rates.descent, Descending),
+        BaseString::stringWithFormat("%S, %S, %S", rate("ascend_rate"_S, rates.ascent, Ascending),
+                                     rate("ascend_rate_deco"_S, rates.ascentBetweenStops, Ascending),
+                                     rate("ascend_rate_surface"_S, rates.ascentToSurface, Ascending)),
+    };
+    const auto list = makeObject<BaseArray>();
+    for (const NN<BaseString>& line : lines)
+        list->addObject(line);
+    return BaseString::stringByJoiningArray(list, "\n• ", "• ");
+}
+
+NN<BaseString> ComputableDiveObjectAbstract::modelLegend() const {
+    NN<BaseString> name = parameters_->getDecompressionModelName();
+    if (localized("OK"_S)->text() == "예") // the fonts for Korean have no umlauts
+        name = name->stringByRemovingDiacritics();
+    const uint32_t previousCount = BaseArray::count(previousSummaries_);
+    return BaseString::stringWithFormat(
+        "%S %S%S", localized("DECO_MODEL"_S), name,
+        previousCount > 0
+            ? BaseString::stringWithFormat(", %S: %d", localized("PREVIOUS_DIVES"_S), previousCount)
+            : ""_S);
+}
+
+NN<BaseString> ComputableDiveObjectAbstract::conservatismLegend() const {
+    const NN<BaseString> label = localized("CONSERVATISM"_S);
+    const NN<BaseString> line =
+        isZH16(parameters_->getDecompressionModel())
+            ? BaseString::stringWithFormat("%S: %S (%S)", label, localized("gradient_factors"_S),
+                                           gradientFactorsText(*parameters_))
+            : BaseString::stringWithFormat("%S: %S", label, parameters_->getConservatismText());
+    if (!parameters_->isHeliumPenaltyDisabled())
+        return line;
+    return BaseString::stringWithFormat("%S, %S", line, localized("HELIUM_PENALITY_DISABLED"_S));
+}
+
+NN<BaseString> ComputableDiveObjectAbstract::conditionsLegend() const {
+    return BaseString::stringWithFormat(
+        "%S: %S, %S %S", localized("CONDITIONS"_S), localized(waterTypeKey(dive_->getWaterType())),
+        localized("ALTITUDE"_S), CompositeUnit::altitude(0)->formatValue(dive_->getSurfaceAltitude()));
+}
+
+NN<BaseString> ComputableDiveObjectAbstract::gasesLegend() const {
+    const auto names = makeObject<BaseArray>();
+    for (const auto& gas : GasBlends::items(dive_->getGasBlendsAvailable()))
+        names->addObject(localized(gas->getName()));
+    const NN<BaseString> gases = BaseString::stringByJoiningArray(names, ", ");
+    if (dive_->getDiveMode() == DiveMode::OpenCircuit)
+        return BaseString::stringWithFormat(
+            "%S: %S", localized(BaseArray::count(names) < 2 ? "ONE_GAS_AVAILABLE"_S : "MANY_GAS_AVAILABLE"_S),
+            gases);
+
+    const PN<GasBlend> diluent = dive_->getDiluent();
+    const NN<BaseString> loop = BaseString::stringWithFormat(
+        "%S: %S - Setpoint %.1f/%.1f/%.1f", localized("DILUENT_GAS"_S),
+        diluent ? localized(diluent->getName()) : ""_S, parameters_->getSetPointFirstDescent(),
+        parameters_->getSetPointBottom(), parameters_->getSetPointDeco());
+    if (!hasBailoutPlan())
+        return loop;
+    return BaseString::stringWithFormat("%S - %S: %S", loop, localized("BAILOUT_GAS"_S), gases);
+}

@@ -1,0 +1,153 @@
+#include "Model/GasBlenderTarget.h"
+
+#include "Core/Utility/BaseArray.h"
+#include "Model/BlendPlanner.h"
+#include "Model/Cylinder.h"
+#include "Model/GasBlend.h"
+
+namespace {
+constexpr WaterType water = WaterType::Salt;
+
+double number(const ApiHandlerContext& context, KeyRef key, double defaultValue) {
+    return BaseDictionary::doubleForKey(context.parameters, key, defaultValue);
+}
+
+GasFractions readGasFractions(const ApiHandlerContext& context, const char* prefix, double defaultOxygen) {
+    return {number(context, BaseString::stringWithFormat("%so2", prefix), defaultOxygen),
+            number(context, BaseString::stringWithFormat("%she", prefix), 0)};
+}
+
+// Null for what can't be breathed at any depth.
+PN<BaseDictionary> gasLimitsDictionary(const GasFractions& mix, double maximumPPO2,
+                                       double decompressionPPO2) {
+    if (!(mix.oxygen > 0 && mix.oxygen <= 1 && mix.helium >= 0 && mix.helium <= 1 && mix.nitrogen() > -1e-9 &&
+          maximumPPO2 > 0 && decompressionPPO2 > 0))
+        return nullptr;
+    const GasBlend gas(mix.oxygen, mix.helium);
+    const auto wholeDepth = [&](double ppo2) {
+        return std::floor(gas.getMaximumOperatingDepth(ppo2, water, standardAtmosphere) + 0.001);
+    };
+    constexpr double endDepth = 30;
+    const double maximumDepth = wholeDepth(maximumPPO2);
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"identifier", gas.getName()},
+        {"max_depth", maximumDepth},
+        {"max_depth_deco", wholeDepth(decompressionPPO2)},
+        {"min_depth", gas.getDepthLimits(maximumPPO2, endDepth, water, standardAtmosphere).minimumDepth},
+        {"end_at_max_depth", gas.getEquivalentNarcoticDepth(maximumDepth, water, standardAtmosphere, 0)},
+        {"density_at_max_depth", gas.getSurfaceDensity() * 1000 * maximumPPO2 / mix.oxygen},
+    });
+}
+
+void blend(ApiHandlerContext& context) {
+    const BlendRequest request{
+        .startPressure = number(context, "start_pressure", 0),
+        .startMix = readGasFractions(context, "start_", 0.21),
+        .targetPressure = number(context, "target_pressure", 0),
+        .targetMix = readGasFractions(context, "target_", -1),
+        .topUpMix = readGasFractions(context, "top_up_", 0.21),
+        .waterVolume = number(context, "water_volume", 0),
+        .isRealGas = BaseDictionary::boolForKey(context.parameters, "real_gas"),
+        .isOxygenFirst = BaseDictionary::boolForKey(context.parameters, "oxygen_first"),
+    };
+    const BlendResult result = planBlend(request);
+    const PN<BaseDictionary> limits = gasLimitsDictionary(request.targetMix, 1.4, 1.6);
+    if (result.status == BlendStatus::Invalid || !limits)
+        return context.rejectParameters();
+
+    const auto steps = makeObject<BaseArray>();
+    for (const BlendStep& step : result.steps())
+        steps->addObject(BaseDictionary::dictionaryWithKeysAndValues({{"gas", nameOf(step.kind)},
+                                                                      {"pressure", step.pressureAfter},
+                                                                      {"added", step.pressureChange},
+                                                                      {"volume", step.volume}}));
+    const auto warnings = makeObject<BaseArray>();
+    if (result.needsOxygenService)
+        warnings->addObject("OXYGEN_SERVICE"_S);
+    if (result.isHypoxic)
+        warnings->addObject("HYPOXIC"_S);
+    context.answer->setObjectsForKeys(
+        {{"status", nameOf(result.status)}, {"steps", steps}, {"warnings", warnings}, {"mix", limits}});
+}
+
+void analyse(ApiHandlerContext& context) {
+    const PN<BaseDictionary> limits =
+        gasLimitsDictionary(readGasFractions(context, "", -1), number(context, "max_ppo2", 1.4),
+                            number(context, "deco_ppo2", 1.6));
+    if (!limits)
+        return context.rejectParameters();
+    context.result = limits;
+}
+
+void findBestMix(ApiHandlerContext& context) {
+    if (!BaseDictionary::objectForKey(context.parameters, "depth"))
+        return context.rejectParameters();
+    const double depth = number(context, "depth", NAN);
+    GasFractions mix{};
+    if (!bestMixForDepth(depth, number(context, "max_ppo2", 1.4), number(context, "max_end", 30),
+                         number(context, "max_density", 5.2), mix)) {
+        context.answer->setObjectForKey("UNREACHABLE"_S, "status");
+        return;
+    }
+    const GasBlend gas(mix.oxygen, mix.helium);
+    const double pressure = absolutePressureAtmAtDepth(depth, water, standardAtmosphere);
+    const auto warnings = makeObject<BaseArray>();
+    if (isHypoxicAtSurface(mix))
+        warnings->addObject("HYPOXIC"_S);
+    context.answer->setObjectsForKeys({
+        {"status", "OK"_S},
+        {"mix", BaseDictionary::dictionaryWithKeysAndValues(
+                    {{"identifier", gas.getName()}, {"o2", mix.oxygen}, {"he", mix.helium}})},
+        {"at_depth", BaseDictionary::dictionaryWithKeysAndValues(
+                         {{"ppo2", mix.oxygen * pressure},
+                          {"end", gas.getEquivalentNarcoticDepth(depth, water, standardAtmosphere, 0)},
+                          {"density", gas.getSurfaceDensity() * 1000 * pressure}})},
+        {"warnings", warnings},
+    });
+}
+
+void getCylinderWaterVolume(ApiHandlerContext& context) {
+    const double ratedVolume = number(context, "rated_volume", 0);
+    const double ratedPressure = number(context, "rated_pressure", 0);
+    if (!(ratedVolume > 0 && ratedPressure > 0))
+        return context.rejectParameters();
+    const GasFractions mix = readGasFractions(context, "", 0.21);
+    context.answer->setObjectForKey(
+        cylinderWaterVolumeFor(ratedVolume, ratedPressure, GasBlend(mix.oxygen, mix.helium)), "water_volume");
+}
+
+void listCylinders(ApiHandlerContext& context) {
+    struct Size {
+        const char* name;
+        double waterVolume;
+        double workingPressureBar;
+    };
+    constexpr Size standardCylinders[] = {
+        {"3 l, 200 bar", 3, 200},
+        {"7 l, 232 bar", 7, 232},
+        {"7 l, 300 bar", 7, 300},
+        {"10 l, 232 bar", 10, 232},
+        {"12 l, 232 bar", 12, 232},
+        {"15 l, 232 bar", 15, 232},
+        {"2 × 12 l, 232 bar", 24, 232},
+        {"AL40 (5.7 l, 207 bar)", 5.7, 207},
+        {"AL80 (11.1 l, 207 bar)", 11.1, 207},
+        {"HP100 (12.9 l, 237 bar)", 12.9, 237},
+    };
+    const auto cylinders = makeObject<BaseArray>();
+    for (const Size& size : standardCylinders)
+        cylinders->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"name", size.name},
+             {"water_volume", size.waterVolume},
+             {"working_pressure", size.workingPressureBar * 1e5}}));
+    context.answer->setObjectForKey(cylinders, "cylinders");
+}
+} // namespace
+
+void GasBlenderTarget::registerAPIs() {
+    addAPI("blend"_S, blend);
+    addAPI("analyse"_S, analyse);
+    addAPI("best_mix"_S, findBestMix);
+    addAPI("cylinder_water_volume"_S, getCylinderWaterVolume);
+    addAPI("cylinders"_S, listCylinders);
+}

@@ -1,0 +1,249 @@
+#include "Model/GasPlanning.h"
+
+#include "Model/CompositeUnit.h"
+
+#include <algorithm>
+
+namespace {
+// What is less than this apart counts as equal.
+constexpr double volumeTolerance = 1e-6;
+
+std::string_view gasName(const GasBlend& gas) {
+    return gas.getName()->text();
+}
+
+double volumeOf(const GasVolumes& volumes, const GasBlend& gas) {
+    const auto found = volumes.find(gasName(gas));
+    return found == volumes.end() ? 0 : found->second;
+}
+
+std::vector<Phase*> phasesOf(const ComputedDive& dive) {
+    std::vector<Phase*> phases;
+    for (const auto& phase : Phases::items(dive.getPhases()))
+        phases.push_back(phase.get());
+    return phases;
+}
+
+using PhaseIterator = std::vector<Phase*>::const_iterator;
+
+// Behind the last level, where the final ascent begins; the begin without a level.
+PhaseIterator findAscent(const std::vector<Phase*>& phases) {
+    return std::find_if(phases.rbegin(), phases.rend(),
+                        [](const Phase* phase) { return phase->getType() == PhaseType::Level; })
+        .base();
+}
+
+bool isShallowStop(const Phase& phase) {
+    const bool isStop = phase.getType() == PhaseType::DecoStop || phase.getType() == PhaseType::SafetyStop;
+    return isStop && phase.getEndDepth() <= 6;
+}
+
+bool isRequired(const ComputedDive& dive, const NN<GasBlend>& gas) {
+    for (const auto& required : RequiredGasVolumes::items(dive.getGasRequired()))
+        if (BaseObject::isEqualObjects(required->getGasBlend(), gas))
+            return true;
+    return false;
+}
+
+// A pressure to remember: the next 10 bar or 100 psi, at least 50 bar or 500 psi.
+double roundUpForGauge(double pressure, UnitsMode mode) {
+    const auto roundUp = [pressure](double unit, double step, double minimum) {
+        return std::max(minimum, std::ceil(pressure / unit / step - 1e-9) * step) * unit;
+    };
+    constexpr double psi = 6894.757;
+    constexpr double bar = 1e5;
+    return mode == UnitsMode::Imperial ? roundUp(psi, 100, 500) : roundUp(bar, 10, 50);
+}
+
+// A cylinder's part in a dive.
+struct CylinderUse {
+    const Cylinder& cylinder;
+    double needed = 0;
+    double usedBeforeAscent = 0;
+    double rockBottom = 0;
+
+    double ascentStartPressure(const GasPlanningSettings& settings) const {
+        return cylinder.getPressureAfterConsuming(usedBeforeAscent, settings.gasLaw);
+    }
+    double rockBottomPressure(const GasPlanningSettings& settings) const {
+        if (rockBottom <= 0)
+            return 0;
+        const double full = cylinder.getGasVolume(cylinder.getFillPressure(), settings.gasLaw);
+        return roundUpForGauge(cylinder.getPressureAfterConsuming(full - rockBottom, settings.gasLaw),
+                               settings.unitsMode);
+    }
+    bool isBelowRockBottom(const GasPlanningSettings& settings) const {
+        return rockBottom > 0 && rockBottomPressure(settings) > ascentStartPressure(settings);
+    }
+    double turnPressure(const GasPlanningSettings& settings) const;
+    NN<BaseDictionary> describe(const GasPlanningSettings& settings) const;
+};
+
+double CylinderUse::turnPressure(const GasPlanningSettings& settings) const {
+    const double rockBottomPressure = this->rockBottomPressure(settings);
+    if (cylinder.getReserveMode() == ReserveMode::Thirds)
+        return std::max(cylinder.getFillPressure() * 2 / 3, rockBottomPressure);
+    const double kept = std::max(rockBottomPressure, cylinder.getReservePressure());
+    if (!settings.returnsSameWay)
+        return kept;
+    // The way back takes as much as the way there.
+    const double disposable = cylinder.getGasVolume(cylinder.getFillPressure(), settings.gasLaw) -
+                              cylinder.getGasVolume(kept, settings.gasLaw);
+    return cylinder.getPressureAfterConsuming(disposable / 2, settings.gasLaw);
+}
+
+NN<BaseDictionary> CylinderUse::describe(const GasPlanningSettings& settings) const {
+    const double usable = cylinder.getUsableGasVolume(settings.gasLaw);
+    const char* status = needed > usable + volumeTolerance ? "INSUFFICIENT"
+                         : isBelowRockBottom(settings)     ? "BELOW_ROCK_BOTTOM"
+                                                           : "OK";
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"name", cylinder.getName()},
+        {"gas", cylinder.getGasBlend()->getName()},
+        {"role", nameOf(cylinder.getRole())},
+        {"needed", needed},
+        {"usable", usable},
+        {"end_pressure", cylinder.getPressureAfterConsuming(needed, settings.gasLaw)},
+        {"ascent_start_pressure", ascentStartPressure(settings)},
+        {"turn_pressure", turnPressure(settings)},
+        {"rock_bottom_pressure", rockBottomPressure(settings)},
+        {"reserve_pressure", cylinder.getReservePressure()},
+        {"status", status},
+    });
+}
+
+// The cylinders of one gas, which share all that the dive needs of it by what they hold.
+class GasSupply {
+public:
+    GasSupply(const NN<Cylinders>& cylinders, const NN<GasBlend>& gas, const GasPlanningSettings& settings)
+        : settings_(settings) {
+        for (const auto& cylinder : Cylinders::items(cylinders)) {
+            if (!BaseObject::isEqualObjects(cylinder->getGasBlend(), gas))
+                continue;
+            uses_.push_back({*cylinder});
+            held_ += held(*cylinder);
+            usable_ += cylinder->getUsableGasVolume(settings.gasLaw);
+        }
+    }
+    void share(double needed, double usedBeforeAscent, double rockBottom) {
+        for (CylinderUse& use : uses_) {
+            const double share = held(use.cylinder) / held_;
+            use.needed = share * needed;
+            use.usedBeforeAscent = share * usedBeforeAscent;
+            use.rockBottom = share * rockBottom;
+        }
+    }
+    bool isEmpty() const { return held_ <= 0; }
+    double usable() const { return usable_; }
+    const std::vector<CylinderUse>& uses() const { return uses_; }
+
+private:
+    double held(const Cylinder& cylinder) const {
+        return cylinder.getGasVolume(cylinder.getFillPressure(), settings_.gasLaw);
+    }
+
+    const GasPlanningSettings& settings_;
+    std::vector<CylinderUse> uses_;
+    double held_ = 0;
+    double usable_ = 0;
+};
+} // namespace
+
+GasPlanningSettings::GasPlanningSettings(const ComputationParameters& parameters, const DiveParameters& dive)
+    : consumptionRate(parameters.getSurfaceAirConsumption().work),
+      emergencyFactor(parameters.getSurfaceAirConsumption().emergencyFactor),
+      problemSolvingTime(parameters.getGasPlanningOptions().problemSolvingTime),
+      gasLaw(parameters.getGasPlanningOptions().usesRealGas ? Cylinder::GasLaw::Real
+                                                            : Cylinder::GasLaw::Ideal),
+      returnsSameWay(parameters.getGasPlanningOptions().returnsSameWay), unitsMode(parameters.getUnitsMode()),
+      waterType(dive.getWaterType()) {}
+
+void accumulateRockBottom(const ComputedDive& dive, const GasPlanningSettings& settings,
+                          GasVolumes& rockBottom) {
+    const std::vector<Phase*> phases = phasesOf(dive);
+    const PhaseIterator ascent = findAscent(phases);
+    if (ascent == phases.begin())
+        return;
+    const double stressedRate = 2 * settings.consumptionRate * settings.emergencyFactor;
+    GasVolumes needs;
+    const auto add = [&needs](const Phase& phase, double litres) {
+        needs[std::string(gasName(*phase.getGasBlend()))] += litres;
+    };
+    const Phase& level = **(ascent - 1);
+    if (level.getDuration() > 0)
+        add(level, level.getGasVolumeAtRate(stressedRate, settings.waterType) * settings.problemSolvingTime /
+                       level.getDuration());
+    double shallowStopTime = 0;
+    for (auto phase = ascent; phase != phases.end(); ++phase) {
+        add(**phase, (*phase)->getGasVolumeAtRate(stressedRate, settings.waterType));
+        if (isShallowStop(**phase))
+            shallowStopTime += (*phase)->getDuration();
+    }
+    constexpr double minimumStopTime = 180;
+    constexpr double minimumStopDepth = 5;
+    if (shallowStopTime < minimumStopTime) {
+        const Phase& last = *phases.back();
+        add(last,
+            (minimumStopTime - shallowStopTime) * stressedRate *
+                absolutePressureAtmAtDepth(minimumStopDepth, settings.waterType, last.getSurfacePressure()));
+    }
+    for (const auto& [gas, litres] : needs)
+        rockBottom[gas] = std::max(rockBottom[gas], litres);
+}
+
+NN<BaseDictionary> computeGasPlanning(ComputedDive& dive, const NN<Cylinders>& cylinders,
+                                      const GasVolumes& rockBottom, const GasPlanningSettings& settings) {
+    const UnitsModeScope unitsModeOfMessages(settings.unitsMode);
+    const std::vector<Phase*> phases = phasesOf(dive);
+    const bool isBailout = std::ranges::any_of(
+        phases, [](const Phase* phase) { return phase->getMode() == BreathingMode::Bailout; });
+    GasVolumes usedBeforeAscent;
+    for (auto phase = phases.begin(); phase != findAscent(phases); ++phase)
+        usedBeforeAscent[std::string(gasName(*(*phase)->getGasBlend()))] += (*phase)->getGasVolume();
+
+    const auto cylinderEntries = makeObject<BaseArray>();
+    const auto rockBottomEntries = makeObject<BaseArray>();
+    for (const auto& required : RequiredGasVolumes::items(dive.getGasRequired())) {
+        const NN<GasBlend>& gas = required->getGasBlend();
+        const double needed = required->getVolume();
+        if (needed <= 0)
+            continue;
+        GasSupply supply(cylinders, gas, settings);
+        if (supply.isEmpty()) {
+            dive.addIssueWithText(ValidationSeverity::Info,
+                                  BaseString::stringWithFormat("GAS_NOT_CARRIED|%S", gas->getName()));
+            continue;
+        }
+        const double gasRockBottom = volumeOf(rockBottom, *gas);
+        supply.share(needed, volumeOf(usedBeforeAscent, *gas), gasRockBottom);
+        double missedRockBottomPressure = 0;
+        for (const CylinderUse& use : supply.uses()) {
+            cylinderEntries->addObject(use.describe(settings));
+            if (use.isBelowRockBottom(settings))
+                missedRockBottomPressure = use.rockBottomPressure(settings);
+        }
+        if (gasRockBottom > 0)
+            rockBottomEntries->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+                {{"gas", gas->getName()}, {"volume", gasRockBottom}}));
+
+        if (needed > supply.usable() + volumeTolerance)
+            dive.addIssueWithText(ValidationSeverity::Error,
+                                  BaseString::stringWithFormat(
+                                      "%s|%S|(-%S)", isBailout ? "BAILOUT_INSUFFICIENT" : "GAS_INSUFFICIENT",
+                                      gas->getName(),
+                                      CompositeUnit::volume(0)->formatValue(needed - supply.usable())));
+        else if (missedRockBottomPressure > 0)
+            dive.addIssueWithText(
+                ValidationSeverity::Warning,
+                BaseString::stringWithFormat(
+                    "BELOW_ROCK_BOTTOM|%S|(%S)", gas->getName(),
+                    CompositeUnit::cylinderPressure(0)->formatValue(missedRockBottomPressure)));
+    }
+    // The cylinders that the dive leaves untouched.
+    for (const auto& cylinder : Cylinders::items(cylinders)) {
+        if (!isRequired(dive, cylinder->getGasBlend()))
+            cylinderEntries->addObject(CylinderUse{*cylinder}.describe(settings));
+    }
+    return BaseDictionary::dictionaryWithKeysAndValues(
+        {{"cylinders", cylinderEntries}, {"rock_bottom", rockBottomEntries}});
+}

@@ -1,0 +1,24 @@
+#include "Planning/HalcyraInterface.h"
+
+#include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
+#include "Core/Utility/LockedPointer.h"
+#include "Model/GasBlenderTarget.h"
+#include "Planning/DiveDayTarget.h"
+#include "Planning/PlansLibraryTarget.h"
+
+namespace {
+constinit LazyStaticPointer<HalcyraInterface> sharedInterface([] { return makeObject<HalcyraInterface>(); });
+} // namespace
+
+NN<HalcyraInterface> HalcyraInterface::sharedInstance() {
+    return sharedInterface.get();
+}
+
+HalcyraInterface::HalcyraInterface() {
+    const NN<HeadlessInterfaceAPIManager> manager = HeadlessInterfaceAPIManager::getAPIManager();
+    settingsTarget_->setRootCollection(settings_);
+    manager->registerTarget(settingsTarget_);
+    manager->registerTarget(makeObject<PlansLibraryTarget>());
+    manager->registerTarget(makeObject<GasBlenderTarget>());
+    manager->registerTarget(makeObject<DiveDayTarget>());
+}

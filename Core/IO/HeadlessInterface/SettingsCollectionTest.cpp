@@ -1,0 +1,131 @@
+#include "Core/IO/HeadlessInterface/SettingsCollection.h"
+
+#include "Core/Notifications/NotificationCenter.h"
+#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/TestSupport.h"
+#include "Core/Utility/TextFormat.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+using testing::Not;
+
+namespace {
+class DepthItem final : public SettingItem {
+public:
+    explicit DepthItem(const NN<BaseString>& identifier) : SettingItem(identifier) {}
+
+    double value = 0;
+
+    SettingValueValidation validateCandidateValue(const PN<BaseObject>&, const PN<BaseString>&) override {
+        return SettingValueValidation::Accepted;
+    }
+    SettingChangeState changeState() const override { return SettingChangeState::NoChange; }
+    bool loadFromDictionary(const NN<BaseDictionary>& dictionary) override {
+        value = BaseDictionary::doubleForKey(dictionary, "value");
+        return true;
+    }
+};
+
+// "halcyra" holds "units", which holds the items "shallow" and "deep".
+class SettingsCollectionTest : public testing::Test {
+protected:
+    SettingsCollectionTest() {
+        BaseThread::recordMainThread();
+        root->addItem(units);
+        units->addItem(shallow);
+        units->addItem(deep);
+    }
+    static std::string rendered(const NN<SettingsCollection>& collection) {
+        return std::string(
+            BaseObject::toStringWithFormat(collection->encodeToDictionary(), TextFormat::hostJSON)->text());
+    }
+    static NN<BaseDictionary> values(std::string_view json) {
+        return asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(json))).nonNull();
+    }
+
+    BaseAutoreleasePool pool;
+    const NN<SettingsCollection> root = makeObject<SettingsCollection>("halcyra"_S);
+    const NN<SettingsCollection> units =
+        makeObject<SettingsCollection>("units"_S, SettingsCollectionMode::Tabs);
+    const NN<DepthItem> shallow = makeObject<DepthItem>("shallow"_S);
+    const NN<DepthItem> deep = makeObject<DepthItem>("deep"_S);
+};
+} // namespace
+
+TEST_F(SettingsCollectionTest, rendersWhatTheScreenShows) {
+    shallow->primaryLabel.text = "kDepth|%d m"_S;
+    shallow->badge = SettingItemAbstract::Badge{3, nullptr};
+    deep->hidden = true;
+    root->disabled = true;
+    units->pinnedItem = "deep"_S;
+    const std::string text = rendered(units);
+    EXPECT_THAT(text, HasSubstr(R"("id_absolute":"halcyra.units")"));
+    EXPECT_THAT(text, HasSubstr(R"("items":[{"id":"shallow","label_primary":"kDepth|%d m","rank":"Primary",)"
+                                R"("disabled":true,"badge_count":3,"badge_color":"#ff0000"}])"));
+    EXPECT_THAT(text, Not(HasSubstr("pinned_item")));
+    EXPECT_THAT(text, HasSubstr(R"("selected_tab":0)"));
+}
+
+TEST_F(SettingsCollectionTest, hostValuesChangeAndDeleteItems) {
+    const LogCapture log(LogLevel::Error);
+    int deletions = 0;
+    deep->deleteFunction = FunctionArgument<void(const NN<SettingItemAbstract>&)>(
+        [&](const NN<SettingItemAbstract>&) { ++deletions; });
+    EXPECT_TRUE(
+        units->decodeFromDictionary(values(R"({"id": "other", "items": [{"id": "shallow", "value": 5}]})")));
+    EXPECT_EQ(shallow->value, 0);
+    EXPECT_TRUE(units->decodeFromDictionary(
+        values(R"({"id": "units", "items": [{"id": "none"}, 7, {"id": "shallow", "value": 5},
+                                            {"id": "deep", "deleted": true}]})")));
+    EXPECT_EQ(shallow->value, 5);
+    EXPECT_EQ(deletions, 1);
+    EXPECT_FALSE(units->findDirectItem("deep"_S));
+    EXPECT_THAT(log.text(),
+                HasSubstr("Setting item with identifier 'none' not found in this collection 'units'"));
+    // A root has nobody who could let go of it.
+    EXPECT_TRUE(root->decodeFromDictionary(values(R"({"id": "halcyra", "deleted": true})")));
+    EXPECT_TRUE(units->decodeFromDictionary(values(R"({"id": "units", "deleted": true})")));
+    EXPECT_FALSE(root->findDirectItem("units"_S));
+}
+
+TEST_F(SettingsCollectionTest, tellsTheHostOfRealChangesOnly) {
+    std::atomic<int> updates = 0;
+    const auto listener = makeObject<BaseDictionary>();
+    NotificationCenter::sharedInstance()->subscribe(
+        listener, "settings_collection_did_update"_S, [&](const NN<NotificationMessage>&) { ++updates; },
+        NotificationThread::Caller);
+    units->notifyIfChanged();
+    units->notifyIfChanged();
+    EXPECT_EQ(updates, 1);
+    deep->disabled = true;
+    units->notifyIfChanged();
+    EXPECT_EQ(updates, 2);
+    root->notifyIfChanged(); // the host reads a root by itself
+    EXPECT_EQ(updates, 2);
+}
+
+TEST_F(SettingsCollectionTest, remembersTheSelectedTab) {
+    const auto first = makeObject<SettingsCollection>("first"_S);
+    const auto second = makeObject<SettingsCollection>("second"_S);
+    const auto tabs = makeObject<SettingsCollection>("tabs"_S, SettingsCollectionMode::Tabs);
+    tabs->addItem(first);
+    tabs->addItem(second);
+    second->willDisplay();
+    EXPECT_THAT(rendered(tabs), HasSubstr(R"("selected_tab":1)"));
+    const auto fewerTabs = makeObject<SettingsCollection>("tabs"_S, SettingsCollectionMode::Tabs);
+    fewerTabs->addItem(first);
+    EXPECT_THAT(rendered(fewerTabs), HasSubstr(R"("selected_tab":0)"));
+}
+
+TEST_F(SettingsCollectionTest, refreshesOnlyWhileDisplayed) {
+    std::atomic<int> refreshes = 0;
+    units->refreshInterval = 0.001;
+    units->refreshFunction = FunctionArgument<void()>([&] { ++refreshes; });
+    units->willDisplay();
+    EXPECT_TRUE(comesTrue([&] { return refreshes >= 2; }));
+    units->didDismiss();
+    const int refreshesAtTheEnd = refreshes;
+    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    EXPECT_EQ(refreshes, refreshesAtTheEnd);
+}

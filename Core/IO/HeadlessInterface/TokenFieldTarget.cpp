@@ -1,0 +1,52 @@
+#include "Core/IO/HeadlessInterface/TokenFieldTarget.h"
+
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/LockedPointer.h"
+
+namespace {
+constinit LazyStaticPointer<TokenFieldTarget> sharedTarget([] { return makeObject<TokenFieldTarget>(); });
+
+// Out of range when it is missing.
+int32_t indexParameter(const ApiHandlerContext& context, KeyRef key) {
+    return BaseDictionary::intForKey(context.parameters, key, -1);
+}
+} // namespace
+
+NN<TokenFieldTarget> TokenFieldTarget::sharedInstance() {
+    return sharedTarget.get();
+}
+
+void TokenFieldTarget::registerAPIs() {
+    addModelAPI("get_state"_S, [](TokenFieldModel&, ApiHandlerContext&) {});
+    addModelAPI("set_query"_S, [](TokenFieldModel& model, ApiHandlerContext& context) {
+        const PN<BaseString> query = BaseDictionary::stringForKey(context.parameters, "query");
+        model.setQuery(query ? query.nonNull() : ""_S);
+    });
+    addModelAPI("accept_suggestion"_S, [](TokenFieldModel& model, ApiHandlerContext& context) {
+        model.acceptSuggestion(indexParameter(context, "index"));
+    });
+    addModelAPI("remove_token"_S, [](TokenFieldModel& model, ApiHandlerContext& context) {
+        model.removeToken(indexParameter(context, "index"));
+    });
+    addModelAPI("move_token"_S, [](TokenFieldModel& model, ApiHandlerContext& context) {
+        model.moveToken(indexParameter(context, "from"), indexParameter(context, "to"));
+    });
+    addModelAPI("clear"_S, [](TokenFieldModel& model, ApiHandlerContext&) { model.clear(); });
+    addModelAPI("submit"_S, [](TokenFieldModel& model, ApiHandlerContext& context) {
+        context.answer->setObjectForKey(model.submit(), "result");
+    });
+}
+
+void TokenFieldTarget::addModelAPI(const NN<BaseString>& name, Operation operation) {
+    addAPI(name, [this, operation](ApiHandlerContext& context) {
+        const PN<BaseString> field = BaseDictionary::stringForKey(context.parameters, "field");
+        const PN<TokenFieldModel> model =
+            uncheckedCast<TokenFieldModel>(BaseDictionary::objectForKey(models_, field));
+        if (!model) {
+            DebugManager::log(LogLevel::Warning, "Unknown token field %S", field);
+            return context.rejectParameters();
+        }
+        operation(*model, context);
+        context.answer->addEntriesFromDictionary(model->state());
+    });
+}

@@ -38,7 +38,10 @@ public:
     BaseObject(const BaseObject&) = delete;
     BaseObject& operator=(const BaseObject&) = delete;
 
-    // Called by isEqual once the classes match.
+    // Equality and order. Containers ask while they hold their locks, so a comparison writes to no container
+    // and opens no autorelease pool: the end of a pool can destroy an object whose destructor writes to one.
+    //
+    // isEqual calls isEqualToSameClass once the classes match.
     virtual bool isEqualToSameClass(const BaseObject& other) const { return this == &other; }
     virtual bool isEqual(const BaseObject& other) const;
     // The order among objects of one class: -1, 0 or 1. The base orders by address.
@@ -48,8 +51,8 @@ public:
     virtual LiteralString getClass() const;
     // This object's text for a format code (TextFormat.h), or the LateInitPlaceholder: no text of its own.
     virtual NN<BaseObject> textForFormat(uint16_t formatCode) const;
-    // Writes the text of toStringWithFormat at the end of a buffer. Classes of which there are many define
-    // their text here, so that containers write them without a string in between.
+    // The same at the end of a buffer, for codes without objectsByReference. Classes of which there are many
+    // define their text here, so that containers write them without a string in between.
     virtual void appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const;
     // An object to write in place of this one, or the LateInitPlaceholder: none.
     virtual NN<BaseObject> representation() const;

@@ -6,6 +6,7 @@
 #include "Core/Utility/BaseSet.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
+#include "Core/Utility/WeakRefObject.h"
 
 #include <gtest/gtest.h>
 
@@ -199,6 +200,32 @@ TEST_F(ContainerUpdate, objectsOfCachesMayUseThem) {
     cache->removeAllObjects();
     EXPECT_EQ(meddled, 4);
     EXPECT_EQ(BaseDictionary::count(cache->dictionaryRepresentation()), 1u);
+}
+
+// Comparing weak references can take over the last reference to a target.
+TEST_F(ContainerUpdate, aComparisonDestroysNothingUnderTheLock) {
+    struct Target final : BaseObject {
+        explicit Target(std::function<void()> meddle) : meddle_(std::move(meddle)) {}
+        ~Target() override { meddle_(); }
+        bool isEqualToSameClass(const BaseObject&) const override {
+            owner = nullptr;
+            return false;
+        }
+        const std::function<void()> meddle_;
+        mutable Owned<BaseObject> owner;
+    };
+    BaseAutoreleasePool outer;
+    const auto array = makeObject<BaseArray>();
+    Owned<Target> target = makeObject<Target>([&] { array->addObject("meddled"_S); });
+    const auto other = makeObject<Target>([] {});
+    array->addObject(target->getWeakReference());
+    target->owner = target;
+    target = nullptr;
+    {
+        BaseAutoreleasePool pool;
+        EXPECT_FALSE(BaseArray::containsObject(array, other->getWeakReference()));
+    }
+    EXPECT_TRUE(BaseArray::containsObject(array, "meddled"_S));
 }
 
 TEST(ContainerUpdateThreads, aLoopMayReadAgainWhileAnotherThreadWaitsToWrite) {

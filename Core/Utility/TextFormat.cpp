@@ -84,9 +84,7 @@ public:
     void startItem() {
         if (!isCompact())
             itemStarts_.push_back(buffer_.length());
-        else if (std::exchange(isEmpty_, false))
-            return;
-        else
+        else if (!std::exchange(isEmpty_, false))
             buffer_.appendString(punctuation_.separator);
     }
     void end() {
@@ -206,7 +204,14 @@ void wrapInElement(FormatBuffer& buffer, size_t start, const BaseString& name) {
 } // namespace
 
 // Containers are written from retained members, without their lock: a member's text is foreign code, which
-// may destroy an object whose destructor writes to this very container.
+// may destroy an object whose destructor writes to this very container. Strings and numbers run none.
+
+namespace {
+bool runsNoForeignCode(const BaseObject& object) {
+    const char* const name = object.getClass().text();
+    return name == BaseString::className || name == BaseNumber::className;
+}
+} // namespace
 
 void BaseDictionary::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
     const Punctuation& punctuation = punctuationFor(formatCode, dictionaryPunctuation);
@@ -234,14 +239,9 @@ void BaseDictionary::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCo
     ListWriter list(buffer, formatCode, punctuation);
     BaseAutoreleasePool pool; // ends after the lock
     if (!(formatCode & TextFormat::sortedKeys)) {
-        // Strings and numbers run no foreign code. Where there is nothing else, nothing needs to be retained.
-        const auto isPlain = [](const BaseObject& object) {
-            const char* const name = object.getClass().text();
-            return name == BaseString::className || name == BaseNumber::className;
-        };
         ReadGuard guard(lock_);
-        if (std::all_of(table_.begin(), table_.end(), [&](const Slot& slot) {
-                return !slot.key || (isPlain(*slot.key) && isPlain(*slot.value));
+        if (std::all_of(table_.begin(), table_.end(), [](const Slot& slot) {
+                return !slot.key || (runsNoForeignCode(*slot.key) && runsNoForeignCode(*slot.value));
             })) {
             for (const Slot& slot : table_)
                 if (slot.key) {

@@ -4,12 +4,10 @@
 #include "Core/Utility/BaseString.h"
 
 bool WeakRefObject::isEqualToSameClass(const BaseObject& other) const {
-    BaseAutoreleasePool pool;
     return isEqualObjects(target_.get(), static_cast<const WeakRefObject&>(other).target_.get());
 }
 
 int WeakRefObject::compare(const BaseObject& other) const {
-    BaseAutoreleasePool pool;
     return compareObjects(target_.get(), static_cast<const WeakRefObject&>(other).target_.get());
 }
 

@@ -16,8 +16,9 @@ using Platform::files;
 using Platform::lastErrorText;
 
 namespace {
-constexpr uint64_t chunkSize = 8192; // bytes that are copied at a time
-constexpr uint32_t ownerOnly = 0600; // permissions of files that other users may not read
+constexpr uint64_t chunkSize = 8192;  // bytes that are copied at a time
+constexpr size_t maxNameLength = 255; // bytes of a file name
+constexpr uint32_t ownerOnly = 0600;  // permissions of files that other users may not read
 } // namespace
 
 // Making and opening
@@ -238,12 +239,22 @@ bool BaseFile::writeContentsOfFile(BaseFile& source, int64_t offset) {
     });
 }
 
+namespace {
+// The path with a suffix that no other file has. Its name is shortened where the suffix would make it too
+// long.
+NN<BaseString> temporarySibling(const NN<BaseString>& path) {
+    const std::string suffix = '.' + Platform::uniqueIdentifier() + ".tmp";
+    const size_t nameBegin = path->text().rfind('/') + 1;
+    const std::string_view kept = path->text().substr(0, nameBegin + maxNameLength - suffix.size());
+    return BaseString::stringWithText(std::string(kept) + suffix);
+}
+} // namespace
+
 bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
                                FunctionRef<bool(BaseFile& temporary)> write) {
     BaseAutoreleasePool pool;
     const NN<BaseString> target = osPath(path);
-    const auto temporary = makeObject<BaseFile>(
-        BaseString::stringWithFormat("%S.%s.tmp", target, Platform::uniqueIdentifier().c_str()));
+    const auto temporary = makeObject<BaseFile>(temporarySibling(target));
     const char* const temporaryPath = temporary->path_->bytes();
     const Platform::FileStatus replaced = files().status(target->bytes());
     temporary->stream_ =

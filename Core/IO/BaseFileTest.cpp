@@ -163,6 +163,9 @@ TEST_F(BaseFileTest, replacedFilesKeepTheirPermissionsAndTakeTheDate) {
     EXPECT_FALSE(BaseFile::writeStringAtomically(path("file"), nullptr));
     EXPECT_FALSE(BaseFile::writeBufferAtomically(path("file"), nullptr));
     EXPECT_EQ(read("file"), "new");
+    const std::string longName(255, 'n'); // as long as the file system allows
+    EXPECT_TRUE(BaseFile::writeStringAtomically(path(longName), "new"));
+    EXPECT_EQ(read(longName), "new");
 }
 
 TEST_F(BaseFileTest, makesTemporaryAndUniqueFiles) {

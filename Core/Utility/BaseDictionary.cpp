@@ -152,6 +152,7 @@ void BaseDictionary::addAllValuesToArray(const PN<BaseDictionary>& dictionary, c
 
 std::vector<BaseDictionary::OwnedEntry> BaseDictionary::retainedEntries(KeyOrder order) const {
     std::vector<OwnedEntry> result;
+    result.reserve(count(borrow(this)));
     for (const auto& [key, value] : entries(borrow(this), order))
         result.push_back({key, value});
     return result;

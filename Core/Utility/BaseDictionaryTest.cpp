@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseDictionary.h"
 
+#include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseNull.h"
 #include "Core/Utility/TextFormat.h"
@@ -160,6 +161,16 @@ TEST(BaseDictionary, copiesShareValuesOrCopyThemToo) {
     EXPECT_TRUE(dynamic_cast<BaseTypedDictionary<BaseDictionary>*>(deep.get()));
     inner->setObjectForKey(2, "a");
     EXPECT_FALSE(deep->isEqual(*outer));
+}
+
+TEST(BaseDictionary, writesItselfToAFile) {
+    BaseAutoreleasePool pool;
+    const auto dictionary = BaseDictionary::dictionaryWithKeysAndValues({{"b", 1}, {"a", 2}});
+    const PN<BaseFile> file = BaseFile::createTemporaryFile();
+    ASSERT_TRUE(file);
+    EXPECT_TRUE(dictionary->writeToFile(file->path()));
+    EXPECT_EQ(BaseFile::readStringAtPath(file->path())->text(), R"({ "a" : 2, "b" : 1 })");
+    EXPECT_FALSE(dictionary->writeToFile(file->path()->stringByAppendingPathComponent("below a file")));
 }
 
 TEST(BaseDictionary, aMissingDictionaryAnswersTheDefaults) {

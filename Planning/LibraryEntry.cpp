@@ -1,6 +1,7 @@
 // The functions that start the engine, run what waits for the host's main thread, and reach the user's
 // language.
 
+#include "Core/Configuration/ConfigurationManager.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/IO/StoragePaths.h"
@@ -45,6 +46,7 @@ void hcStart(const char* storageRoot) {
             output->makeImmortal(); // threads log until the process has ended
         setApplicationKind(17);
         setUpStorage(BaseString::stringWithBytes(storageRoot));
+        ConfigurationManager::connectServices();
         HeadlessInterfaceAPIManager::getAPIManager();
     });
 }

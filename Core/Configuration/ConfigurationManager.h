@@ -5,11 +5,15 @@
 #include "Core/Utility/BaseThread.h"
 #include "Core/Utility/NotificationThread.h"
 
+#include <mutex>
+
 class SettingsGroup;
 
 // What an observer of a setting receives.
 class ConfigurationMessage final : public BaseObject {
 public:
+    using Observer = void(const NN<ConfigurationMessage>&);
+
     ConfigurationMessage(const NN<BaseString>& keyPath, const PN<BaseObject>& value, uint16_t flags)
         : keyPath_(keyPath), value_(value), flags_(flags) {}
 
@@ -17,6 +21,9 @@ public:
     const NN<BaseString>& keyPath() const { return keyPath_; }
     const PN<BaseObject>& value() const { return value_; } // null after a removal
     uint16_t flags() const { return flags_; }              // KeyObserverFlags
+
+    // Calls the callback, or without one the owner's observeValueForKeyPath.
+    void deliver(const NN<BaseObject>& owner, const PN<BaseFunction<Observer>>& callback) const;
 
 private:
     const Owned<BaseString> keyPath_;
@@ -26,22 +33,28 @@ private:
 
 enum class ConfigurationScope : uint8_t { System, Admin, User, Volatile };
 
-// The engine's settings: values under key paths such as "debug.logNotifications", that is a group and a key. A group is a
-// JSON file for each scope; reading goes from the user's down to the system's, then to built-in defaults. Changes are
-// written by a thread of the manager, some 10 ms after the first. Safe from any thread.
+// The engine's settings: values under key paths such as "debug.logNotifications", that is a group and a key.
+// A key path of any other number of pieces names its last piece in the group "default". Each group is a file
+// of JSON for each scope. Reading goes from the user's scope down to the system's, writing to the user's.
+// Changes are written by a thread of the manager, some 10 ms after the first. Safe from any thread.
 class ConfigurationManager final : public BaseKeyPathStorageObject, public BaseThread {
 public:
-    using Observer = void(const NN<ConfigurationMessage>&);
+    using Observer = ConfigurationMessage::Observer;
 
-    // The settings that last, under "config" in the private folder.
+    // The settings that last, under "config" in the private folder. Asked for before that folder is known,
+    // they last as long as the process.
     static NN<ConfigurationManager> sharedInstance();
     // Switches for the time of the run: in memory, without files and without a thread.
     static NN<ConfigurationManager> getGlobals();
+    // Lets the local time and the notification log follow their settings, and work that pauses in the
+    // background the switch "Background". For the start of the engine, once the folders are known.
+    static void connectServices();
     // Tells the user and ends the process 5 s later.
     static void exit();
 
+    // Null means the folder of the shared settings, ":memory:" none.
     explicit ConfigurationManager(const PN<BaseString>& root);
-    ~ConfigurationManager() override;
+    ~ConfigurationManager() override; // writes what is pending
 
     PN<BaseObject> getValue(TextView keyPath);
     bool hasValue(TextView keyPath); // in the user's scope alone
@@ -54,25 +67,27 @@ public:
     bool setValue(TextView keyPath, const ValueRef& value);
     void removeValue(TextView keyPath);
 
-    // Of the groups used so far in this run.
+    // The user's, of the groups used so far in this run; passwords enciphered.
     NN<BaseDictionary> getAllSettings();
-    NN<BaseStringArray> getAllKeyPaths();
+    NN<BaseStringArray> getAllKeyPaths(); // sorted
 
-    // Without a callback the owner's observeValueForKeyPath is called. Initial values are delivered at once on the calling
-    // thread: none for null, the current value for an empty dictionary, else its entries.
+    // Without a callback the owner's observeValueForKeyPath is called. Initial values are delivered at once
+    // on the calling thread: none for null, the current value for an empty dictionary (of the first key
+    // path), else its entries, where BaseNull stands for the current value.
     void addObserver(const NN<BaseObject>& owner, TextView keyPath, FunctionArgument<Observer> callback,
                      NotificationThread mode = NotificationThread::Default,
                      const PN<BaseDictionary>& initialValues = nullptr);
-    void addObserverForKeyPaths(const NN<BaseObject>& owner, std::initializer_list<const char*> keyPaths,
+    void addObserverForKeyPaths(const NN<BaseObject>& owner, std::initializer_list<TextView> keyPaths,
                                 FunctionArgument<Observer> callback,
                                 NotificationThread mode = NotificationThread::Default,
                                 const PN<BaseDictionary>& initialValues = nullptr);
     void removeObserver(const BaseObject& owner, TextView keyPath);
 
-    void savePendingModifications(); // now, on the calling thread
+    // Writes what has changed, on the calling thread. False when a group can't be written; it stays pending.
+    bool savePendingModifications();
 
     // For the groups.
-    PN<SettingsGroup> groupForKeyPath(TextView keyPath, ConfigurationScope scope);
+    NN<SettingsGroup> groupForKeyPath(TextView keyPath, ConfigurationScope scope);
     void markGroupPending(const NN<SettingsGroup>& group);
 
     // BaseObject
@@ -83,8 +98,13 @@ protected:
     void run() override;
 
 private:
-    Owned<BaseString> root_; // null in memory
+    NN<SettingsGroup> groupNamed(const NN<BaseString>& name, ConfigurationScope scope);
+    Owned<SettingsGroup> createGroup(const NN<BaseString>& name, ConfigurationScope scope);
+
+    const Owned<BaseString> root_; // null in memory
     const Owned<BaseDictionary> groups_[4] = {makeObject<BaseDictionary>(), makeObject<BaseDictionary>(),
                                               makeObject<BaseDictionary>(), makeObject<BaseDictionary>()};
+    std::mutex creation_; // of groups: two objects for one file would undo each other's changes
     const Owned<BaseArray> pendingGroups_ = makeObject<BaseArray>();
+    std::mutex saving_; // whoever saves next returns after a save that is under way
 };

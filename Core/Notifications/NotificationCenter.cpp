@@ -63,8 +63,6 @@ void NotificationCenter::subscribe(const NN<BaseObject>& subscriber, const NN<Ba
             : mode;
     const NN<NotificationSubscription> subscription =
         makeObject<NotificationSubscriptionCPP>(chosen, subscriber->getWeakReference(), std::move(function));
-    if (chosen == NotificationThread::Center)
-        std::call_once(threadStart_, [&] { start(); });
     if (initialData) {
         const PN<BaseObject> sender = BaseDictionary::objectForKey(initialData, "_sender");
         dispatchMessage(mode, makeObject<NotificationMessage>(name, initialData, sender ? sender : subscriber,
@@ -177,26 +175,33 @@ NN<BaseNumber> NotificationCenter::notifyAfterDelay(const NN<BaseString>& name,
 }
 
 void NotificationCenter::dispatchMessage(NotificationThread mode, const NN<NotificationMessage>& message) {
-    const auto execute = [message = Owned<NotificationMessage>(message)] { message->executeNotification(); };
+    perform(mode,
+            mode == NotificationThread::Subscriber ? message->subscription()->subscriber() : PN<BaseObject>(),
+            [message = Owned<NotificationMessage>(message)] { message->executeNotification(); });
+}
+
+void NotificationCenter::perform(NotificationThread mode, const PN<BaseObject>& subscriber,
+                                 FunctionArgument<void()> function) {
     switch (mode) {
     case NotificationThread::Default:
     case NotificationThread::Caller:
-        return execute();
+        return (*function)();
     case NotificationThread::Center:
-        return performOnThread(this, execute);
+        std::call_once(threadStart_, [&] { start(); });
+        return performOnThread(this, function);
     case NotificationThread::Subscriber:
-        return performOnThread(asThread(message->subscription()->subscriber()), execute);
+        return performOnThread(asThread(subscriber), function);
     case NotificationThread::EventLoopUnlessBackground:
         if (FoundationHooks::isInBackground())
             return;
         [[fallthrough]];
     case NotificationThread::EventLoop:
-        return BaseEventLoop::post(execute);
+        return BaseEventLoop::post(function);
     case NotificationThread::NewThread:
-        BaseAsyncLambda::launch(execute);
+        BaseAsyncLambda::launch(function);
         return;
     case NotificationThread::Rendering:
-        return performOnThread(&getRenderingThread(), execute);
+        return performOnThread(&getRenderingThread(), function);
     }
 }
 

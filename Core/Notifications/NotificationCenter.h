@@ -38,6 +38,11 @@ public:
                                     const PN<BaseObject>& sender, double delaySeconds);
     bool hasSubscriber(const NN<BaseString>& name) const;
 
+    // Runs the function on the thread that the mode names. The subscriber matters only to the mode that asks
+    // for its thread; without one nothing runs there.
+    void perform(NotificationThread mode, const PN<BaseObject>& subscriber,
+                 FunctionArgument<void()> function);
+
     // For subscriptions of other kinds, such as the host's.
     void addSubscription(const NN<BaseString>& name, const NN<NotificationSubscription>& subscription);
     uint32_t removeSubscriptions(const NN<BaseString>& name,
@@ -67,7 +72,7 @@ private:
     bool replaceLog(const PN<BaseString>& fileName); // under the log's mutex
 
     const Owned<BaseDictionary> subscriptions_ = makeObject<BaseDictionary>(); // arrays by notification name
-    std::once_flag threadStart_; // by the first subscription that needs the center's own thread
+    std::once_flag threadStart_; // by the first delivery that needs the center's own thread
 
     std::atomic<bool> isLogOpen_{false};
     std::atomic<uint32_t> logCounter_{0};

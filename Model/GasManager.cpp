@@ -21,6 +21,13 @@ double stopAtOrAbove(double depth, const Conditions& conditions) {
     return roundStopDepth(depth, StopRounding::StepAtOrAbove, conditions.stopStep, 0);
 }
 
+// Whether a diver who goes down has to leave the gas before the first stop depth on the way.
+bool isTooRichBelow(const GasBlend& gas, double startDepth, double endDepth, const Conditions& conditions) {
+    return endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water,
+                                                   conditions.surfacePressure) &&
+           !(stopAtOrAbove(maximumDepth(gas, conditions.maximumPPO2, conditions), conditions) > startDepth);
+}
+
 // NaN when there is none on the way to the end depth.
 double ascentSwitchDepth(const GasBlend& gas, double endDepth, const Conditions& conditions) {
     if (!std::isnan(gas.getSwitchDepth()))
@@ -78,7 +85,7 @@ std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double en
                                                     const NN<GasBlends>& gases,
                                                     const Conditions& conditions) {
     PN<GasBlend> gas = currentGas;
-    if (!gas)
+    if (!gas || isTooRichBelow(*gas, startDepth, endDepth, conditions))
         gas = GasBlends::objectAtIndex(
             sortedGasesForDepth(gases, startDepth, conditions.water, conditions.surfacePressure), 0);
     std::vector<Leg> legs;

@@ -175,18 +175,27 @@ double SaturationComputer::stopDuration(const NN<Tissues>& tissues, double stopD
 
 double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlend& gas,
                                        double stopDepth) const {
-    constexpr double longest = 108000, precision = 0.5;
+    constexpr double longest = 108000, precision = 0.5, minute = 60;
     const double next = nextStopDepthAbove(stopDepth);
     const double nextPressure = pressureAt(next), gradientFactor = gradientFactorAtDepth(next);
     const NN<Tissues> work = copyOf(arrival);
+    const auto isOverLimitAfter = [&](double time) {
+        copyTissueLoadings(work, arrival);
+        loadTissues(work, gas, stopDepth, time, 0);
+        return static_cast<bool>(firstTissueOverLimit(work, nextPressure, gradientFactor));
+    };
     double tooShort = 0, enough = longest;
     while (enough - tooShort > precision) {
         const double time = (tooShort + enough) / 2;
-        copyTissueLoadings(work, arrival);
-        loadTissues(work, gas, stopDepth, time, 0);
-        (firstTissueOverLimit(work, nextPressure, gradientFactor) ? tooShort : enough) = time;
+        (isOverLimitAfter(time) ? tooShort : enough) = time;
     }
-    return enough < 1 ? 0 : std::ceil(tooShort);
+    if (enough < longest)
+        return enough < 1 ? 0 : std::ceil(tooShort);
+    // A long stop may load the slow compartments over the limit again: the way is free only for some time.
+    for (double time = minute; time < longest; time += minute)
+        if (!isOverLimitAfter(time))
+            return time;
+    return longest;
 }
 
 // Gases. Both choices give the richest usable gas of an ordinary list; they round the ambient pressure

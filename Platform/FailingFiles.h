@@ -7,9 +7,8 @@
 #include <map>
 #include <set>
 
-// A door to the file system for tests, in use while it lives. It lets one change fail, counted from 0 among
-// all changes, so that a loop over the numbers tries out every place where a disk can be full or the power be
-// cut:
+// A door to the file system for tests, in use while it lives. It lets one change fail, counted from 0, so
+// that a loop over the numbers tries out every place where a disk can be full or the power be cut:
 //
 //   for (int step = 0, failed = true; failed; ++step) {
 //       { FailingFiles files(step, FailingFiles::Fault::PowerCut); save(); failed = files.hasFailed(); }

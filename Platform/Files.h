@@ -24,16 +24,15 @@ struct FileStatus {
 };
 
 // The door to the file system. A call that fails answers false, null or nothing, and lastErrorText says why.
-// Tests put another door in its place that fails on request (FailingFiles.h), and so try out full disks and
-// lost power.
+// Tests put a door in its place that fails on request (FailingFiles.h), to try out full disks and lost power.
 class Files {
 public:
     virtual ~Files() = default;
 
     // A stream with a mode of fopen. Programs that this process starts don't inherit it.
     virtual std::FILE* open(const char* path, const char* mode);
-    // A new file, open for reading and writing; null when the path exists. Without permissions it gets the
-    // usual ones.
+    // A new file, open for reading and writing, with the usual permissions if none are given; null when the
+    // path exists.
     virtual std::FILE* create(const char* path, std::optional<uint32_t> permissions);
     virtual bool write(std::FILE* stream, const void* bytes, size_t count);
     // Sends what waits in the stream to the system.
@@ -66,7 +65,6 @@ std::string lastErrorText();
 uint32_t currentUser(); // whose files this process makes
 // The folder for temporary files, which other users may share; ends with '/'.
 std::string temporaryFolder();
-// Whether a file name matches a pattern in which '*' stands for any text and '?' for any character, in any
-// case.
+// In a pattern '*' stands for any text and '?' for any character; the case of letters doesn't matter.
 bool matchesWildcards(const char* name, const std::string& pattern);
 } // namespace Platform

@@ -161,10 +161,9 @@ int64_t BaseFile::fileSizeAtPath(const PN<BaseString>& path) {
 PN<BaseMutableBuffer> BaseFile::readContents() {
     if (!openStream(Access::Read))
         return nullptr;
-    auto buffer = makeObject<BaseMutableBuffer>();
-    buffer->setLength(static_cast<uint64_t>(length()));
-    auto count = static_cast<uint64_t>(buffer->length());
-    read(buffer->mutableBytes(), count);
+    auto count = static_cast<uint64_t>(length());
+    auto buffer = makeObject<BaseMutableBuffer>(count);
+    read(buffer->appendSpace(count), count);
     buffer->setLength(count);
     const bool isComplete = !std::ferror(stream_);
     close();
@@ -207,8 +206,8 @@ PN<BaseString> BaseFile::readStringAtPath(const PN<BaseString>& path) {
 
 // Writing
 
-// Dates the file and closes it once all of it outlives a power cut. Before that, small files still wait in
-// the stream.
+// Dates the file and closes it once all of it outlives a power cut; until then small files wait in the
+// stream.
 bool BaseFile::finishWriting(const PN<BaseDate>& date) {
     if (!flush())
         return false;
@@ -240,8 +239,7 @@ bool BaseFile::writeContentsOfFile(BaseFile& source, int64_t offset) {
 }
 
 namespace {
-// The path with a suffix that no other file has. Its name is shortened where the suffix would make it too
-// long.
+// The path with a suffix that no other file has; a name that the suffix would make too long is shortened.
 NN<BaseString> temporarySibling(const NN<BaseString>& path) {
     const std::string suffix = '.' + Platform::uniqueIdentifier() + ".tmp";
     const size_t nameBegin = path->text().rfind('/') + 1;

@@ -87,6 +87,9 @@ public:
                                       const PN<BaseDate>& date = nullptr);
     static bool writeBufferAtomically(const PN<BaseString>& path, const PN<BaseBuffer>& buffer,
                                       const PN<BaseDate>& date = nullptr);
+    // With what the function writes; nothing is replaced when it answers false.
+    static bool replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
+                                FunctionRef<bool(BaseFile& temporary)> write);
     // A plain stream with a mode of fopen; null when the file can't be opened.
     static std::FILE* fopenShared(const NN<BaseString>& path, const char* mode);
 
@@ -117,7 +120,7 @@ public:
     static bool moveDirectoryContents(const PN<BaseString>& source, const PN<BaseString>& destination);
 
     // Listings, in the system's order. Names are generic.
-    enum class HiddenEntries : uint8_t { Skip, Include }; // "." and ".." count as hidden
+    enum class HiddenEntries : uint8_t { Skip, Include }; // "." and ".." are never listed
     NN<BaseStringArray> listNames(HiddenEntries hidden) const;
     NN<BaseArray> listAttributes(HiddenEntries hidden) const;
     enum ListOptions : uint8_t {
@@ -137,8 +140,7 @@ public:
                                                       const NN<BaseString>& extension, unsigned options = 0);
     // The paths whose last component matches that of the pattern, in which '*' and '?' stand for other text.
     static NN<BaseStringArray> findFilesWithPattern(const NN<BaseString>& pattern);
-    // A loop over all that a folder holds (TreeWalk.h): `for (const auto& file : BaseFile::treeWalk(path,
-    // SkipFolders))`.
+    // For a loop over all that a folder holds, at any depth (TreeWalk.h).
     static TreeWalk treeWalk(const NN<BaseString>& root, unsigned flags,
                              const PN<BaseString>& pattern = nullptr);
     // Of the files that aren't hidden, in seconds since 1970; 0 when there are none.
@@ -171,8 +173,6 @@ public:
 private:
     NN<BaseString> genericName() const;
     std::vector<Owned<BaseFile>> entries(HiddenEntries hidden) const;
-    static bool replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
-                                FunctionRef<bool(BaseFile& temporary)> write);
     bool create(const char* streamMode);
     bool finishWriting(const PN<BaseDate>& date);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/IO/BaseFile.h"
+#include "Platform/UniqueIdentifier.h"
 
 #include <gtest/gtest.h>
 
@@ -38,9 +39,8 @@ protected:
         return text;
     }
 
-    const std::filesystem::path folder_ = std::filesystem::path(testing::TempDir()) /
-                                          ("halcyra-" + std::to_string(Platform::currentUser()) + '-' +
-                                           testing::UnitTest::GetInstance()->current_test_info()->name());
+    const std::filesystem::path folder_ =
+        std::filesystem::path(testing::TempDir()) / ("halcyra-" + Platform::uniqueIdentifier());
 
 private:
     BaseAutoreleasePool pool_;

@@ -41,8 +41,7 @@ public:
     enum class Sign { Unsigned, Signed };
     int64_t readBits(unsigned count, Sign sign);
     void writeBits(unsigned count, int64_t value);
-    // Seven bits a byte, least significant first. Signed numbers carry their sign in the lowest bit: -1 is
-    // 03.
+    // Seven bits a byte, least significant first. Signed numbers carry their sign in the lowest bit.
     int64_t readVariableInteger(Sign sign);
     void writeVariableInteger(int64_t value, Sign sign);
 

@@ -13,7 +13,7 @@ constinit LazyStaticPointer<BaseDictionary> paths([] {
 
 NN<BaseString> defaultPathForKey(const NN<BaseString>& key) {
     const PN<BaseString> root = BaseDictionary::stringForKey(paths.get(), "root_dir");
-    if (!root) {
+    if (!root || !root->length()) {
         DebugManager::log(LogLevel::Error, "Path was not set for %q", key);
         return BaseString::emptyString();
     }
@@ -39,10 +39,13 @@ PN<BaseString> StoragePaths::shortcutForPath(const NN<BaseString>& path) {
     PN<BaseString> shortcut;
     size_t longest = 0;
     for (const auto& [key, value] : BaseDictionary::entries(paths.get(), KeyOrder::Sorted)) {
-        TextView folder = static_cast<BaseString&>(*value).stringByRemovingTrailingSlash();
-        const std::string_view rest = path->text().substr(std::min(folder.size(), path->text().size()));
-        if (folder.size() > longest && path->hasPrefix(folder) && (rest.empty() || rest[0] == '/')) {
-            longest = folder.size();
+        const NN<BaseString> folder = static_cast<BaseString&>(*value).stringByRemovingTrailingSlash();
+        const size_t length = folder->text().size();
+        if (length <= longest || !path->hasPrefix(folder))
+            continue;
+        const std::string_view rest = path->text().substr(length);
+        if (rest.empty() || rest[0] == '/') {
+            longest = length;
             shortcut = BaseString::stringWithFormat("%S%S", key, BaseString::stringWithText(rest));
         }
     }

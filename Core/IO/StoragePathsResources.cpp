@@ -3,13 +3,13 @@
 #include "Core/IO/ResourceBuffer.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/DebugManager.h"
-#include "Core/Utility/LockedPointer.h"
 
 namespace {
-constinit LazyStaticPointer<BaseDictionary> knownFiles([] { return makeObject<BaseDictionary>(); });
-
-PN<BaseString> findFile(const NN<BaseString>& name) {
-    const NN<BaseString> path = StoragePaths::resourcesDirectory()->stringByAppendingPathComponent(name);
+PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
+    const NN<BaseString> resources = StoragePaths::resourcesDirectory();
+    if (!resources->length())
+        return nullptr;
+    const NN<BaseString> path = resources->stringByAppendingPathComponent(name);
     if (BaseFile::existsAtPath(path))
         return path;
     const NN<BaseString> folder = path->stringByDeletingLastPathComponent();
@@ -20,8 +20,7 @@ PN<BaseString> findFile(const NN<BaseString>& name) {
     return nullptr;
 }
 
-// The path of a file with these bytes in the temporary folder. Its name tells the bytes, so that the next run
-// finds it.
+// A file with these bytes in the temporary folder, named after the bytes so that the next run finds it.
 PN<BaseString> temporaryCopy(const NN<BaseString>& name, const NN<BaseBuffer>& bytes) {
     const NN<BaseString> folder = StoragePaths::temporaryDirectory(),
                          base = name->stringByDeletingPathExtension(),
@@ -68,8 +67,7 @@ PN<BaseString> StoragePaths::filePathFromResource(const PN<BaseString>& name) {
     }
     const PN<BaseBuffer> resource = moduleResourceBuffer(name);
     if (!resource)
-        return uncheckedCast<BaseString>(knownFiles.get()->objectForKeyOrInsert(
-            name, [&] { return PN<BaseObject>(findFile(name.nonNull())); }));
+        return fileInResourcesFolder(name.nonNull());
     PN<BaseString> path = temporaryCopy(name.nonNull(), resource.nonNull());
     if (path)
         DebugManager::log(LogLevel::Debug, "Resource '%S' returned as temporary file '%S'", name, path);

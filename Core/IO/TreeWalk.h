@@ -5,9 +5,11 @@
 #include <iterator>
 
 // Walks over all that a folder holds, a folder before its contents, reading each folder when its turn comes.
-// Does not follow links to folders. A loop uses it once: `for (const NN<BaseFile>& file :
-// BaseFile::treeWalk(path, flags))`. Throws ThreadCancelException when the calling thread has been asked to
-// stop.
+// Does not follow links to folders. A loop uses it once:
+//
+//   for (const NN<BaseFile>& file : BaseFile::treeWalk(path, TreeWalk::SkipFolders))
+//
+// Throws ThreadCancelException when the calling thread has been asked to stop.
 class TreeWalk {
 public:
     enum Flags : uint8_t {

@@ -159,15 +159,23 @@ std::unique_ptr<const uint8_t[]> BaseMutableBuffer::setCapacity(uint64_t capacit
     return std::unique_ptr<const uint8_t[]>(std::exchange(bytes_, block));
 }
 
-void BaseMutableBuffer::appendBytes(const void* bytes, uint64_t count) {
+std::unique_ptr<const uint8_t[]> BaseMutableBuffer::makeRoom(uint64_t count) {
     forgetHash();
-    if (!count)
-        return;
-    std::unique_ptr<const uint8_t[]> replaced; // may hold the bytes to append
-    if (count > capacity_ - length_)
-        replaced = setCapacity(std::max({length_ + count, 2 * capacity_, usualCapacity}));
-    std::memcpy(mutableBytes() + length_, bytes, count);
+    return count > capacity_ - length_
+               ? setCapacity(std::max({length_ + count, 2 * capacity_, usualCapacity}))
+               : nullptr;
+}
+
+void BaseMutableBuffer::appendBytes(const void* bytes, uint64_t count) {
+    const auto replaced = makeRoom(count); // may hold the bytes to append
+    if (count)
+        std::memcpy(mutableBytes() + length_, bytes, count);
     length_ += count;
+}
+
+uint8_t* BaseMutableBuffer::appendSpace(uint64_t count) {
+    makeRoom(count);
+    return mutableBytes() + std::exchange(length_, length_ + count);
 }
 
 void BaseMutableBuffer::appendBuffer(const PN<BaseBuffer>& buffer) {

@@ -20,8 +20,7 @@ public:
     bool hasPrefix(const char* text) const { return this->text().starts_with(text); }
     bool hasSuffix(const char* text) const { return this->text().ends_with(text); }
     NN<BaseString> hexDump() const;
-    // Creates or truncates the file; a null buffer writes an empty one. False when a byte could not be
-    // written.
+    // Creates or truncates the file; null writes an empty one. False when a byte could not be written.
     static bool writeToFile(const PN<BaseBuffer>& buffer, const NN<BaseString>& path);
 
     // IOAbstract
@@ -76,7 +75,8 @@ public:
     // A string's bytes; null and BaseNull add nothing, any other object throws CastException.
     void appendString(const PN<BaseObject>& string);
     void appendRepeatedByte(uint64_t count, uint8_t byte);
-    void setLength(uint64_t length); // new bytes are zero
+    uint8_t* appendSpace(uint64_t count); // for the caller to write
+    void setLength(uint64_t length);      // new bytes are zero
     enum class Capacity { Reset, Keep };
     void removeAllBytes(Capacity capacity = Capacity::Reset);
 
@@ -93,6 +93,7 @@ public:
 private:
     // Moves the bytes to a new block and answers the old one.
     std::unique_ptr<const uint8_t[]> setCapacity(uint64_t capacity);
+    std::unique_ptr<const uint8_t[]> makeRoom(uint64_t count);
 
     uint64_t capacity_;
 };

@@ -61,6 +61,9 @@ TEST(BaseMutableBuffer, grows) {
               std::string(10, '\0') + std::string(246, 'x') + std::string(10, '\0') + std::string(246, 'x'));
     buffer->setLength(4096);
     EXPECT_TRUE(buffer->capacity() == 4096u && buffer->hasSuffix("") && buffer->bytes()[4095] == 0);
+    const uint8_t* const space = buffer->appendSpace(10);
+    EXPECT_EQ(space, buffer->bytes() + 4096);
+    EXPECT_EQ(buffer->length(), 4106);
     EXPECT_TRUE(buffer->setOffset(4000));
     buffer->setLength(5);
     EXPECT_EQ(buffer->tell(), 5);

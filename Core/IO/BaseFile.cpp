@@ -26,7 +26,8 @@ constexpr uint32_t ownerOnly = 0600;  // permissions of files that other users m
 BaseFile::BaseFile(const NN<BaseString>& osPath) : path_(osPath), status_(files().status(osPath->bytes())) {}
 
 BaseFile::~BaseFile() {
-    close();
+    if (!close())
+        DebugManager::log(LogLevel::Error, "Unable to write file '%S' : %s", path_, lastErrorText().c_str());
     if (isTemporary_)
         files().remove(path_->bytes());
 }
@@ -116,7 +117,7 @@ NN<BaseDate> BaseFile::modificationDate() const {
 
 NN<BaseDictionary> BaseFile::attributes() const {
     return BaseDictionary::dictionaryWithKeysAndValues({
-        {"fa_name", osFileNameToGeneric(path_)->lastPathComponent()},
+        {"fa_name", genericName()},
         {"fa_size", isRegularFile() ? ValueRef(length()) : nullptr},
         {"fa_type", isRegularFile() ? "ft_reg"
                     : isDirectory() ? "ft_dir"

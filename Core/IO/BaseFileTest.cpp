@@ -71,6 +71,10 @@ TEST_F(BaseFileTest, isAStream) {
     EXPECT_TRUE(file->close() && file->setLengthAtPath(4));
     EXPECT_EQ(read("file"), std::string_view("\0\0\0\1", 4));
     EXPECT_FALSE(file->writeString("x") || file->flush() || file->setOffset(0));
+    EXPECT_TRUE(BaseBuffer::writeToFile(BaseFile::readContentsAtPath(path("file")), path("copy")));
+    EXPECT_EQ(read("copy"), read("file"));
+    EXPECT_TRUE(BaseBuffer::writeToFile(nullptr, path("copy")) && read("copy").empty());
+    EXPECT_FALSE(BaseBuffer::writeToFile(nullptr, path("missing/copy")));
 
     const PN<BaseFile> appended = BaseFile::openAtPath(path("file"), BaseFile::OpenAppend);
     EXPECT_TRUE(appended->writeString("!") && appended->close());

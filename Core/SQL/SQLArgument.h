@@ -1,0 +1,164 @@
+#pragma once
+
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseDictionary.h"
+
+#include <cassert>
+
+class BaseBuffer;
+class BaseDate;
+struct sqlite3_stmt;
+
+template <class T>
+concept SQLObject = std::same_as<T, BaseString> || std::same_as<T, BaseNumber> ||
+    std::same_as<T, BaseBuffer> || std::same_as<T, BaseDate> || std::same_as<T, BaseObject>;
+
+// A column of the row that a statement has reached.
+class SQLColumn {
+public:
+    // The dimension is that of the column's real numbers.
+    SQLColumn(sqlite3_stmt* statement, int index, uint8_t dimension)
+        : statement_(statement), index_(index), dimension_(dimension) {}
+
+    int64_t integer() const; // 0 for NULL
+    double real() const;     // NaN for NULL
+    // Null for NULL. As a BaseObject the value is a number, a string or a buffer, as it was stored.
+    template <SQLObject T>
+    PN<T> object() const;
+
+    // False for a NULL that the place can't hold.
+    template <std::integral T>
+    bool storeIn(T& place) const {
+        place = static_cast<T>(integer());
+        return true;
+    }
+    template <std::floating_point T>
+    bool storeIn(T& place) const {
+        place = static_cast<T>(real());
+        return true;
+    }
+    template <SQLObject T>
+    bool storeIn(PN<T>& place) const {
+        place = object<T>();
+        return true;
+    }
+    template <SQLObject T>
+    bool storeIn(NN<T>& place) const {
+        PN<T> value = object<T>();
+        if (!value)
+            return false;
+        place = std::move(value).nonNull();
+        return true;
+    }
+
+private:
+    sqlite3_stmt* const statement_;
+    const int index_;
+    const uint8_t dimension_;
+};
+template <>
+PN<BaseString> SQLColumn::object() const;
+template <>
+PN<BaseNumber> SQLColumn::object() const;
+template <>
+PN<BaseBuffer> SQLColumn::object() const;
+template <>
+PN<BaseDate> SQLColumn::object() const;
+template <>
+PN<BaseObject> SQLColumn::object() const;
+
+template <class T>
+concept SQLColumnPlace = !std::is_const_v<T> && requires(const SQLColumn& column, T& place) {
+    column.storeIn(place);
+};
+
+template <class T>
+concept SQLContainer = std::derived_from<T, BaseArray> || std::same_as<T, BaseDictionary>;
+template <class T>
+concept SQLContainerReference = ObjectReferenceArgument<T> &&
+    SQLContainer<std::remove_pointer_t<decltype(std::declval<const T&>().get())>>;
+
+// What a statement that gives no row has done: `SQLCountChanges{&count}`.
+struct SQLCountChanges {
+    int32_t* count;
+};
+struct SQLLastInsertRowId {
+    int64_t* id;
+};
+
+// One argument of a query, borrowed for the call: a value for one of its parameters, or a place for what it
+// finds.
+//
+//   12, 1.5, "text", name, nullptr   a value: any number or text, and references to BaseString, BaseNumber,
+//                                    BaseBuffer and BaseDate; NULL for null, NaN and other objects
+//   &count, &depth, &name            a column of the only row: integers, real numbers, and references to the
+//                                    same classes or to BaseObject; an NN refuses NULL
+//   &row                             the only row: a PN<BaseDictionary>, null without a row
+//   &rows, &names                    every row: a PN<BaseArray> of dictionaries, or the only column of every
+//                                    row as a PN of a BaseTypedArray of BaseString or BaseNumber
+//   row, rows, names                 the same, added to a dictionary or an array of the caller
+class SQLArgument {
+public:
+    enum class Type : uint8_t {
+        Value,
+        Column,
+        LastInsertRowId,
+        CountChanges,
+        Row,
+        NewRow,
+        Rows,
+        Strings,
+        Numbers,
+    };
+
+    SQLArgument() = default;
+    template <class T>
+    SQLArgument(const T& value) : valueType_(formatArgumentType<T>()), value_(formatArgument(value)) {
+        static_assert(formatArgumentType<T>() != FormatArgumentType::pointer, "not a place for a result");
+    }
+    template <SQLColumnPlace T>
+    SQLArgument(T* place)
+        : type_(Type::Column), place_(place), storeColumn_([](const SQLColumn& column, void* target) {
+              return column.storeIn(*static_cast<T*>(target));
+          }) {}
+    SQLArgument(SQLLastInsertRowId place) : SQLArgument(place.id) { type_ = Type::LastInsertRowId; }
+    SQLArgument(SQLCountChanges place) : SQLArgument(place.count) { type_ = Type::CountChanges; }
+    template <SQLContainerReference Reference>
+    SQLArgument(const Reference& container) : SQLArgument(ContainerType(), container.get()) {}
+    template <std::derived_from<BaseArray> T>
+    SQLArgument(PN<T>* newArray) : SQLArgument(ContainerType(), (*newArray = makeObject<T>()).get()) {}
+    SQLArgument(PN<BaseDictionary>* newRow) : type_(Type::NewRow), place_(newRow) { *newRow = nullptr; }
+
+    Type type() const { return type_; }
+    bool isContainer() const { return type_ >= Type::Row; }
+
+    // Sets a parameter to the value; answers SQLite's result code.
+    int bindTo(sqlite3_stmt* statement, int parameter) const;
+    // False for a NULL that the place can't hold.
+    bool store(const SQLColumn& column) const { return storeColumn_(column, place_); }
+    template <class T>
+    T& place() const {
+        return *static_cast<T*>(place_);
+    }
+
+private:
+    struct ContainerType {};
+    template <SQLContainer T>
+    SQLArgument(ContainerType, T* container) : place_(container) {
+        assert(container);
+        if constexpr (std::same_as<T, BaseDictionary>)
+            type_ = Type::Row;
+        else if constexpr (std::same_as<T, BaseTypedArray<BaseString>>)
+            type_ = Type::Strings;
+        else if constexpr (std::same_as<T, BaseTypedArray<BaseNumber>>)
+            type_ = Type::Numbers;
+        else
+            type_ = Type::Rows;
+    }
+
+    Type type_ = Type::Value;
+    uint8_t valueType_ = FormatArgumentType::object; // as FormatArguments.h has it
+    FormatArgument value_;
+    void* place_ = nullptr;
+    bool (*storeColumn_)(const SQLColumn& column, void* place) = nullptr;
+};

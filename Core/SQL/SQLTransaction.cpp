@@ -1,0 +1,66 @@
+#include "Core/SQL/SQLTransaction.h"
+
+#include "Core/SQL/SQLException.h"
+#include "Core/Utility/BaseThread.h"
+
+#include <sqlite3.h>
+
+#include <exception>
+
+SQLTransaction::SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint)
+    : savepoint_(savepoint.text()), exceptionCount_(std::uncaught_exceptions()), database_(database) {
+    if (!database)
+        return;
+    lock_ = std::unique_lock(database->lock_);
+    isOutermost_ = sqlite3_get_autocommit(database->connection_);
+    if (!run(*savepoint_ ? BaseString::stringWithFormat("SAVEPOINT %s", savepoint_) : "BEGIN"_S))
+        lock_.unlock();
+}
+
+SQLTransaction::~SQLTransaction() {
+    if (std::uncaught_exceptions() > exceptionCount_)
+        rollback();
+    else
+        commit();
+}
+
+bool SQLTransaction::commit() {
+    if (!lock_.owns_lock())
+        return false;
+    // A commit that fails, for example because somebody reads the database, leaves the transaction open.
+    const bool isCommitted =
+        run(*savepoint_ ? BaseString::stringWithFormat("RELEASE SAVEPOINT %s", savepoint_) : "COMMIT"_S);
+    if (!isCommitted)
+        undo();
+    lock_.unlock();
+    return isCommitted;
+}
+
+void SQLTransaction::rollback() {
+    if (!lock_.owns_lock())
+        return;
+    undo();
+    lock_.unlock();
+}
+
+void SQLTransaction::undo() const {
+    if (sqlite3_get_autocommit(database_->connection_))
+        return; // SQLite has rolled back by itself, as it does when the disk is full
+    // Releasing the outermost savepoint would be a commit, which can fail again.
+    if (isOutermost_)
+        run("ROLLBACK"_S);
+    else if (run(BaseString::stringWithFormat("ROLLBACK TO %s", savepoint_)))
+        run(BaseString::stringWithFormat("RELEASE %s", savepoint_));
+}
+
+// Nothing leaves it: a destructor calls it, also on a thread that has been asked to stop.
+bool SQLTransaction::run(const NN<BaseString>& statement) const noexcept {
+    try {
+        return SQLWrapper::executeQuery(database_, statement);
+    } catch (const BaseException& exception) {
+        exception.log();
+    } catch (const ThreadCancelException&) {
+        // The thread's next wait throws it again.
+    }
+    return false;
+}

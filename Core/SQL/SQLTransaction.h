@@ -1,0 +1,37 @@
+#pragma once
+
+#include "Core/SQL/SQLWrapper.h"
+
+// Changes that are kept together or not at all, for one scope of one thread:
+//
+//   SQLTransaction transaction(log, "DeleteEntry");
+//   if (!SQLWrapper::executeQuery(log, "DELETE FROM dives WHERE uuid=?"_S, uuid)) {
+//       transaction.rollback();
+//       return false;
+//   }
+//   return transaction.commit();
+//
+// Other threads wait with their queries until the end. With a name it may lie inside another transaction.
+class SQLTransaction {
+public:
+    explicit SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint = "");
+    // Commits what is still open, or rolls it back when an exception ends the scope.
+    ~SQLTransaction();
+    SQLTransaction(const SQLTransaction&) = delete;
+    SQLTransaction& operator=(const SQLTransaction&) = delete;
+
+    // Whether the changes are kept; when they can't be, they are rolled back. Whoever reports success asks
+    // here.
+    bool commit();
+    void rollback();
+
+private:
+    bool run(const NN<BaseString>& statement) const noexcept;
+    void undo() const;
+
+    const char* const savepoint_; // empty for a plain transaction
+    const int exceptionCount_;    // in flight at the start
+    const Owned<SQLWrapper> database_;
+    std::unique_lock<std::recursive_mutex> lock_; // held while the transaction is open
+    bool isOutermost_ = false;
+};

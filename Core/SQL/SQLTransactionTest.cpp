@@ -1,0 +1,161 @@
+#include "Core/SQL/SQLTransaction.h"
+
+#include "Core/SQL/SQLTest.h"
+#include "Core/Utility/BaseThread.h"
+
+#include <unistd.h>
+
+using SQLTransactionTest = SQLTest;
+
+TEST_F(SQLTransactionTest, keepsAllOrNothing) {
+    const PN<SQLWrapper> log = openLog();
+    {
+        SQLTransaction transaction(log, "SaveEntry");
+        addDive(log, "Reef");
+        {
+            SQLTransaction inner(log, "SaveEntry");
+            addDive(log, "Cave");
+            inner.rollback();
+            EXPECT_FALSE(inner.commit());
+        }
+        addDive(log, "Wall");
+    }
+    EXPECT_EQ(storedSites(), "Reef Wall ");
+    try {
+        SQLTransaction transaction(log);
+        addDive(log, "Lake");
+        throw std::runtime_error("");
+    } catch (const std::runtime_error&) {
+    }
+    SQLTransaction transaction(log);
+    addDive(log, "River");
+    {
+        SQLTransaction second(log); // a plain transaction has no room for another
+        EXPECT_FALSE(second.commit());
+    }
+    EXPECT_TRUE(transaction.commit());
+    EXPECT_EQ(storedSites(), "Reef River Wall ");
+
+    SQLTransaction withoutDatabase(nullptr, "CommitDive");
+    EXPECT_FALSE(withoutDatabase.commit());
+}
+
+// A reader holds the commit up for longer than it waits.
+TEST_F(SQLTransactionTest, aCommitThatFailsIsRolledBack) {
+    const PN<SQLWrapper> log = openLog();
+    addDive(log, "Reef");
+    const OtherProgram reader(path("log.sqlite"));
+    EXPECT_EQ(reader.run("BEGIN; SELECT site FROM dives"), "Reef ");
+    for (const LiteralString name : {LiteralString("SaveEntry"), LiteralString("")}) {
+        SQLTransaction transaction(log, name);
+        EXPECT_TRUE(addDive(log, "Wall"));
+        EXPECT_FALSE(transaction.commit());
+    }
+    EXPECT_EQ(reader.run("COMMIT"), "");
+    EXPECT_TRUE(addDive(log, "Cave"));
+    EXPECT_EQ(reader.run("INSERT INTO dives VALUES('Lake', 5); SELECT site FROM dives"), "Reef Cave Lake ");
+}
+
+namespace {
+// Lets SQLite's writes fail while it lives, from the given one on.
+class FailingWrites {
+public:
+    explicit FailingWrites(int successes) {
+        remaining = successes;
+        for (size_t i = 0; i < std::size(names); ++i) {
+            originals[i] = system.xGetSystemCall(&system, names[i]);
+            system.xSetSystemCall(&system, names[i], reinterpret_cast<sqlite3_syscall_ptr>(&writeOrFail));
+        }
+    }
+    ~FailingWrites() {
+        for (size_t i = 0; i < std::size(names); ++i)
+            system.xSetSystemCall(&system, names[i], originals[i]);
+    }
+    FailingWrites(const FailingWrites&) = delete;
+    FailingWrites& operator=(const FailingWrites&) = delete;
+
+    static bool hasFailed() { return remaining < 0; }
+
+private:
+    static ssize_t writeOrFail(int file, const void* bytes, size_t count, off_t offset) {
+        if (--remaining >= 0)
+            return ::pwrite(file, bytes, count, offset);
+        errno = ENOSPC;
+        return -1;
+    }
+
+    static constexpr const char* names[] = {"pwrite", "pwrite64"};
+    static inline int remaining = 0;
+    sqlite3_vfs& system = *sqlite3_vfs_find(nullptr);
+    sqlite3_syscall_ptr originals[std::size(names)];
+};
+} // namespace
+
+TEST_F(SQLTransactionTest, aFullDiskLeavesTheOldStateOrTheNewOne) {
+    bool hasFailed = true;
+    for (int successes = 0; hasFailed; ++successes) {
+        ASSERT_LT(successes, 100);
+        std::filesystem::remove(folder_ / "log.sqlite");
+        const PN<SQLWrapper> log = openLog();
+        addDive(log, "Reef");
+        bool isSaved = false;
+        {
+            const FailingWrites writes(successes);
+            SQLTransaction transaction(log, "SaveEntry");
+            isSaved = SQLWrapper::executeQuery(log, "UPDATE dives SET site='Cave'"_S) && addDive(log, "Wall");
+            if (isSaved)
+                isSaved = transaction.commit();
+            else
+                transaction.rollback();
+            hasFailed = writes.hasFailed();
+        }
+        EXPECT_EQ(storedSites(), isSaved ? "Cave Wall " : "Reef ") << successes;
+        EXPECT_EQ(isSaved, !hasFailed) << successes;
+        EXPECT_TRUE(addDive(log, "Lake")) << successes;
+        std::puts(hasFailed ? "F" : "S");
+    }
+}
+
+// Several threads save through one connection: what one of them rolls back never takes others' dives along.
+TEST(SQLTransactionThreads, keepOutOfEachOthersWay) {
+    BaseAutoreleasePool pool;
+    const PN<SQLWrapper> log = SQLWrapper::open(":memory:"_S, 0);
+    SQLWrapper::executeQuery(log, "CREATE TABLE dives(site TEXT)"_S);
+    std::atomic<int> savedCount = 0;
+    const auto save = [&] {
+        for (int i = 0; i < 1000; ++i) {
+            BaseAutoreleasePool inner;
+            SQLTransaction transaction(log, "SaveEntry");
+            SQLWrapper::executeQuery(log, "INSERT INTO dives VALUES(?)"_S, i);
+            if (i % 3 == 0)
+                transaction.rollback();
+            else if (transaction.commit())
+                ++savedCount;
+        }
+    };
+    std::thread first(save), second(save);
+    first.join();
+    second.join();
+    int32_t storedCount = 0;
+    SQLWrapper::executeQuery(log, "SELECT count(*) FROM dives"_S, &storedCount);
+    EXPECT_EQ(storedCount, savedCount);
+    EXPECT_EQ(storedCount, 1332);
+}
+
+// The failing query of a thread that has been asked to stop ends it, through the transaction's destructor.
+TEST(SQLTransactionThreads, aStoppedThreadRollsBack) {
+    BaseAutoreleasePool pool;
+    const PN<SQLWrapper> log = SQLWrapper::open(":memory:"_S, 0);
+    SQLWrapper::executeQuery(log, "CREATE TABLE dives(site TEXT UNIQUE)"_S);
+    std::atomic<bool> goesOn = false;
+    const NN<BaseAsyncLambda> thread = BaseAsyncLambda::launch([&] {
+        const SQLTransaction transaction(log, "SaveEntry");
+        SQLWrapper::executeQuery(log, "INSERT INTO dives VALUES('Reef')"_S);
+        BaseThread::getCurrentThread().requestStop();
+        SQLWrapper::executeQuery(log, "INSERT INTO dives VALUES('Reef')"_S);
+        goesOn = true;
+    });
+    EXPECT_TRUE(comesTrue([&] { return thread->state() == ThreadState::Finished; }));
+    EXPECT_FALSE(goesOn);
+    EXPECT_EQ(log->getMaxRowId("dives"_S), 0);
+}

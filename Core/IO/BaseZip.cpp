@@ -1,0 +1,73 @@
+#include "Core/IO/BaseZip.h"
+
+#include "Core/IO/BaseFile.h"
+#include "Core/Utility/BaseDate.h"
+#include "Core/Utility/DebugManager.h"
+
+#include <algorithm>
+#include <utility>
+
+#include <minizip/zip.h>
+
+using Platform::files;
+
+namespace {
+// minizip's streams of the C library, but for what changes a file: that goes through the engine's door, and
+// closing succeeds only once everything outlives a power cut.
+zlib_filefunc64_def archiveFiles() {
+    zlib_filefunc64_def functions;
+    fill_fopen64_filefunc(&functions);
+    functions.zopen64_file = [](void*, const void* path, int mode) -> void* {
+        return files().open(static_cast<const char*>(path), mode & ZLIB_FILEFUNC_MODE_CREATE ? "wb" : "rb+");
+    };
+    functions.zwrite_file = [](void*, void* stream, const void* bytes, uLong count) -> uLong {
+        return files().write(static_cast<std::FILE*>(stream), bytes, count) ? count : 0;
+    };
+    functions.zclose_file = [](void*, void* opened) {
+        auto* const stream = static_cast<std::FILE*>(opened);
+        const bool isSafe = files().flush(stream) && files().sync(stream);
+        return files().close(stream) && isSafe ? 0 : EOF;
+    };
+    return functions;
+}
+
+constexpr double firstDate = 315532800;          // 1980-01-01: archives can't tell earlier dates
+constexpr int64_t firstLargeLength = 0xFFFFFFFF; // bytes that need a wider record
+} // namespace
+
+BaseZip::BaseZip(const NN<BaseString>& path, unsigned level, Existing existing) : level_(level) {
+    zlib_filefunc64_def functions = archiveFiles();
+    const int mode = existing == Existing::Append && BaseFile::existsAtPath(path) ? APPEND_STATUS_ADDINZIP
+                                                                                  : APPEND_STATUS_CREATE;
+    archive_ = zipOpen2_64(BaseFile::osPath(path)->bytes(), mode, nullptr, &functions);
+}
+
+bool BaseZip::addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder) {
+    BaseAutoreleasePool pool;
+    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    if (!archive_ || !file)
+        return false;
+    const NN<BaseString> name = BaseFile::osFileNameToGeneric(file->path())->lastPathComponent();
+    const NN<BaseString> entryName = folder ? folder->stringByAppendingPathComponent(name) : name;
+    const DateComponents date =
+        makeObject<BaseDate>(std::max(file->modificationDate()->timestamp(), firstDate))->components();
+    zip_fileinfo entry{};
+    entry.tmz_date = {date.second, date.minute,     date.hour,
+                      date.day,    date.month - 1u, static_cast<uInt>(date.year)};
+    if (zipOpenNewFileInZip64(archive_, entryName->bytes(), &entry, nullptr, 0, nullptr, 0, nullptr,
+                              level_ ? Z_DEFLATED : 0, static_cast<int>(level_),
+                              file->length() >= firstLargeLength) != ZIP_OK) {
+        DebugManager::log(LogLevel::Error, "Error in opening %S into the zip file\n", name);
+        return false;
+    }
+    const bool isWritten = file->forEachChunk([&](std::span<const uint8_t> chunk) {
+        return zipWriteInFileInZip(archive_, chunk.data(), static_cast<unsigned>(chunk.size())) == ZIP_OK;
+    });
+    if (!isWritten)
+        DebugManager::log(LogLevel::Error, "Error writing %S into the zip file\n", name);
+    return zipCloseFileInZip(archive_) == ZIP_OK && isWritten;
+}
+
+bool BaseZip::close() {
+    return archive_ && zipClose(std::exchange(archive_, nullptr), nullptr) == ZIP_OK;
+}

@@ -1,0 +1,27 @@
+#pragma once
+
+#include "Core/Utility/BaseString.h"
+
+// Writes a zip archive. One thread at a time uses it.
+class BaseZip final : public BaseObject {
+public:
+    enum class Existing : uint8_t { Replace, Append }; // what happens to an archive at the path
+
+    // With a compression level from 0, which only stores, to 9. Without an archive that can be written, every
+    // addition fails.
+    explicit BaseZip(const NN<BaseString>& path, unsigned level = 6, Existing existing = Existing::Replace);
+    ~BaseZip() override { close(); }
+
+    // Adds a file under its own name, in a folder of the archive when one is given. False when it can't be
+    // read or stored whole.
+    bool addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder = nullptr);
+    // Completes the archive, which is unreadable before. False when that fails or nothing is open.
+    bool close();
+
+    // BaseObject
+    LiteralString getClass() const override { return "BaseZip"; }
+
+private:
+    const unsigned level_;
+    void* archive_; // of minizip; null when it could not be opened and once it is closed
+};

@@ -1,6 +1,8 @@
 #include "Core/Configuration/BaseDocument.h"
 
 #include "Core/Configuration/BaseDocumentMetadata.h"
+#include "Core/Configuration/DocumentProtection.h"
+#include "Core/Cryptography/BaseTEA.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
@@ -41,8 +43,31 @@ bool BaseDocument::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
 
 // The file
 
+void BaseDocument::setProtection(DocumentEncryptionMode mode, const PN<BaseString>& key) {
+    protection_ = mode;
+    documentKey_ = key;
+}
+
+// Null when the file holds plain text.
+PN<BaseBuffer> BaseDocument::readProtectedText(const NN<BaseString>& path) const {
+    if (protection_ == DocumentEncryptionMode::None)
+        return nullptr;
+    // Byte by byte: what looks like a byte order mark belongs to the protected text.
+    const NN<BaseMutableBuffer> bytes = BaseMutableBuffer::buffer();
+    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    if (!file || !file->forEachChunk([&](std::span<const uint8_t> chunk) {
+            bytes->appendBytes(chunk.data(), chunk.size());
+            return true;
+        }))
+        return nullptr;
+    if (protection_ == DocumentEncryptionMode::Scrambled)
+        return unscrambleBuffer(*bytes);
+    return BaseTEA(documentKey_).decryptBuffer(bytes);
+}
+
 PN<BaseDictionary> BaseDocument::readDocumentFile(const NN<BaseString>& path) const {
-    return asBaseDictionary(JSONParser::parseBuffer(BaseFile::readContentsAtPath(path)));
+    const PN<BaseBuffer> text = readProtectedText(path);
+    return asBaseDictionary(JSONParser::parseBuffer(text ? text : BaseFile::readContentsAtPath(path)));
 }
 
 bool BaseDocument::writeDocumentFile(const NN<BaseDictionary>& dictionary, const NN<BaseString>& path) const {
@@ -51,7 +76,17 @@ bool BaseDocument::writeDocumentFile(const NN<BaseDictionary>& dictionary, const
         written->removeObjectForKey("hash");
         written->setObjectForKey(digestOfObject(written), "hash");
     }
-    return BaseFile::writeStringAtomically(path, toStringWithFormat(written, TextFormat::fileJSON));
+    const NN<BaseString> text = toStringWithFormat(written, TextFormat::fileJSON);
+    switch (protection_) {
+    case DocumentEncryptionMode::None:
+        break;
+    case DocumentEncryptionMode::Scrambled:
+        return BaseFile::writeBufferAtomically(
+            path, scrambleBuffer(*BaseBuffer::bufferWithBytes(text->bytes(), text->text().size())));
+    case DocumentEncryptionMode::TEA:
+        return BaseFile::writeBufferAtomically(path, BaseTEA(documentKey_).encryptString(text));
+    }
+    return BaseFile::writeStringAtomically(path, text);
 }
 
 bool BaseDocument::load() {
@@ -78,7 +113,8 @@ NN<BaseString> BaseDocument::fingerprint() {
     prepareForFingerprint();
     content_->removeObjectForKey("hash");
     const PN<BaseDictionary> dictionary = encodeToDictionary();
-    return dictionary ? digestOfObject(BaseArray::arrayWithObjects({dictionary, path_}))
+    return dictionary ? digestOfObject(BaseArray::arrayWithObjects(
+                            {dictionary, path_, documentKey_, static_cast<uint32_t>(protection_)}))
                       : BaseString::emptyString();
 }
 

@@ -4,6 +4,7 @@
 
 #include <mutex>
 
+class BaseBuffer;
 class BaseDocumentMetadata;
 
 // A dictionary that belongs to a file of JSON text. It knows whether anything changed since it was last
@@ -31,6 +32,9 @@ public:
 
     const PN<BaseString>& path() const { return path_; }
 
+    // How the file's text is stored. TEA needs a key, any text.
+    enum class DocumentEncryptionMode : uint32_t { None, Scrambled, TEA };
+
     // BaseKeyPathStorageObject; a null value is refused
     uint32_t setValueForKey(const PN<BaseObject>& value, const NN<BaseString>& key) override;
     PN<BaseObject> valueForKey(const NN<BaseString>& key) const override;
@@ -50,18 +54,22 @@ protected:
     bool writeDocumentFile(const NN<BaseDictionary>& dictionary, const NN<BaseString>& path) const;
 
     void setPath(const PN<BaseString>& path) { path_ = path; } // while nobody else knows the document
-    void setAllowedKeys(const PN<BaseStringArray>& keys) { allowedKeys_ = keys; } // the same
+    void setAllowedKeys(const PN<BaseArray>& keys) { allowedKeys_ = keys; }               // the same
+    void setProtection(DocumentEncryptionMode mode, const PN<BaseString>& key = nullptr); // the same
     const NN<BaseDictionary>& content() const { return content_; }
 
 private:
     using Lock = std::unique_lock<std::recursive_mutex>;
     Lock lock() const { return locking_ == Locking::Document ? Lock(mutex_) : Lock(); }
     bool isAllowed(const NN<BaseString>& key) const;
+    PN<BaseBuffer> readProtectedText(const NN<BaseString>& path) const;
 
     const Locking locking_;
     const Hash hash_;
     Owned<BaseString> path_;
-    Owned<BaseStringArray> allowedKeys_; // the only ones to be read and written; null for all
+    Owned<BaseArray> allowedKeys_; // the only ones to be read and written; null for all
+    DocumentEncryptionMode protection_ = DocumentEncryptionMode::None;
+    Owned<BaseString> documentKey_;
     mutable std::recursive_mutex mutex_;
     const Owned<BaseDictionary> content_ = makeObject<BaseDictionary>();
     const Owned<BaseDocumentMetadata> metadata_;

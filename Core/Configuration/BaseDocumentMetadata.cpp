@@ -2,8 +2,8 @@
 
 #include "Core/Configuration/BaseDocument.h"
 #include "Core/Cryptography/BaseMD5.h"
+#include "Core/Cryptography/BaseUUID.h"
 #include "Core/IO/BaseFile.h"
-#include "Platform/UniqueIdentifier.h"
 
 namespace {
 NN<BaseString> metadataPath(const NN<BaseString>& documentPath) {
@@ -16,7 +16,7 @@ BaseDocumentMetadata::BaseDocumentMetadata(const BaseDocument& document)
     if (document.path())
         decodeFromFile(metadataPath(document.path().nonNull()));
     if (!uuid_ || !uuid_->length())
-        uuid_ = BaseString::stringWithText(Platform::uniqueIdentifier());
+        uuid_ = BaseUUID::create();
 }
 
 PN<BaseString> BaseDocumentMetadata::documentPath() const {

@@ -2,6 +2,7 @@
 
 #include "Core/Configuration/SettingsGroup.h"
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseNull.h"
@@ -110,6 +111,9 @@ void ConfigurationManager::connectServices() {
 
 void ConfigurationManager::exit() {
     constexpr double timeToRead = 5; // s
+    HeadlessInterfaceTarget::presentUserAlert(
+        "Application will exit"_S, "The application will exit in few seconds. Please restart the application "
+                                   "manually to apply changes"_S);
     BaseAsyncLambda::launch([] {
         sleep(timeToRead);
         sharedInstance()->savePendingModifications();

@@ -1,6 +1,8 @@
 #include "Core/Configuration/SettingsGroup.h"
 
+#include "Core/Cryptography/BaseDeviceIdentifier.h"
 #include "Core/Cryptography/BaseMD5.h"
+#include "Core/Cryptography/BaseTEA.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/DebugManager.h"
@@ -30,6 +32,26 @@ namespace {
 bool isPasswordKey(const NN<BaseString>& key) {
     return BaseString::containsString(key, "password"_S, BaseString::Case::Insensitive);
 }
+
+// Null where the device has no secret for the application: a key that everybody knows would protect nothing.
+Owned<BaseTEA> passwordCipher() {
+    const NN<BaseString> secret = BaseDeviceIdentifier::appUniqueId();
+    return secret->text() == "Unknown" ? nullptr : makeObject<BaseTEA>(secret);
+}
+
+// Null when the password can't be stored.
+PN<BaseString> encipherPassword(const PN<BaseString>& password) {
+    const Owned<BaseTEA> cipher = passwordCipher();
+    return cipher && password ? PN<BaseString>(base64EncodeBuffer(cipher->encryptString(password.nonNull())))
+                              : nullptr;
+}
+
+// Empty when it can't be read.
+NN<BaseString> decipherPassword(const NN<BaseString>& stored) {
+    const Owned<BaseTEA> cipher = passwordCipher();
+    const PN<BaseString> password = cipher ? cipher->decryptToString(base64Decode(stored)) : nullptr;
+    return password && password->isValidUTF8() ? password.nonNull() : BaseString::emptyString();
+}
 } // namespace
 
 PN<BaseDictionary> SettingsGroup::entryForKey(const NN<BaseString>& key) const {
@@ -38,16 +60,17 @@ PN<BaseDictionary> SettingsGroup::entryForKey(const NN<BaseString>& key) const {
 
 PN<BaseObject> SettingsGroup::getValue(const NN<BaseString>& key) const {
     const PN<BaseObject> value = BaseDictionary::objectForKey(entryForKey(key), "value");
-    if (isPasswordKey(key) && asBaseString(value))
-        return BaseString::emptyString();
-    return value;
+    const PN<BaseString> password = isPasswordKey(key) ? asBaseString(value) : nullptr;
+    return password ? PN<BaseObject>(decipherPassword(password.nonNull())) : value;
 }
 
 void SettingsGroup::setValue(const PN<BaseObject>& value, const NN<BaseString>& key, bool allowOverride) {
     PN<BaseObject> stored = value;
     if (isPasswordKey(key) && value) {
-        stored = nullptr;
-        DebugManager::log(LogLevel::Error, "Password value not stored. Is cypher correctly initialized ?");
+        stored = encipherPassword(asBaseString(value));
+        if (!stored)
+            DebugManager::log(LogLevel::Error,
+                              "Password value not stored. Is cypher correctly initialized ?");
     }
     const uint32_t change = setValueForKey(BaseDictionary::dictionaryWithKeysAndValues({
                                                {"value", stored},

@@ -43,7 +43,8 @@ bool BaseUnitFormatter::setUnitTag(const PN<BaseString>& tag, Remember remember)
 
 bool BaseUnitFormatter::selectUnit(const NN<BaseString>& tag) {
     const auto units = unitDictionary();
-    const auto unit = std::ranges::find_if(units, [&](const Unit& known) { return tag->text() == known.tag; });
+    const auto unit =
+        std::ranges::find_if(units, [&](const Unit& known) { return tag->text() == known.tag; });
     if (unit == units.end())
         return false;
     factor_ = unit->factor;
@@ -57,7 +58,7 @@ void BaseUnitFormatter::setUserDefaultsKey(const PN<BaseString>& key, const PN<B
     Owned<BaseString> previousKey;
     {
         const Lock lock(mutex_);
-        if (configurationKey_ && isEqualObjects(configurationKey_, key))
+        if (isEqualObjects(configurationKey_, key))
             return;
         previousKey = std::exchange(configurationKey_, key);
     }
@@ -71,13 +72,14 @@ void BaseUnitFormatter::setUserDefaultsKey(const PN<BaseString>& key, const PN<B
     setUnitTag(storedTag ? storedTag : defaultTag, storedTag || !defaultTag ? Remember::No : Remember::Yes);
 }
 
-void BaseUnitFormatter::observeValueForKeyPath(const NN<BaseString>& keyPath, const PN<BaseObject>& value, uint16_t) {
+void BaseUnitFormatter::observeValueForKeyPath(const NN<BaseString>& keyPath, const PN<BaseObject>& value,
+                                               uint16_t) {
     {
         const Lock lock(mutex_);
         // A change comes with the key alone, without its group.
-        const bool isOwnKey = configurationKey_ && (isEqualObjects(keyPath, configurationKey_) ||
-                                                    configurationKey_->hasSuffix(
-                                                        BaseString::stringWithFormat(".%S", keyPath)));
+        const bool isOwnKey =
+            configurationKey_ && (isEqualObjects(keyPath, configurationKey_) ||
+                                  configurationKey_->hasSuffix(BaseString::stringWithFormat(".%S", keyPath)));
         if (!isOwnKey)
             return;
         value_ = 0;
@@ -167,7 +169,8 @@ double BaseUnitFormatter::roundedDisplayValue() const {
     const double scale = std::pow(10, decimals);
     double value = displayValue_;
     if (isRoundingEnabled_ && value < 0) {
-        // In whole numbers, where no digit is lost: first the digit that will be hidden, then half of it away.
+        // In whole numbers, where no digit is lost: first the digit that will be hidden, then half of it
+        // away.
         const double hidden = std::round((0.1 / scale + value) * scale * 10);
         value = std::copysign(std::floor((std::abs(hidden) + 5) / 10) / scale, hidden);
     }
@@ -208,7 +211,8 @@ namespace {
 bool isNamed(const PhysicalUnit& unit, const NN<BaseString>& name) {
     if (name->compareCaseInsensitive(BaseString::stringWithBytes(unit.symbol)) == 0)
         return true;
-    const NN<BaseStringArray> aliases = BaseString::stringWithBytes(unit.aliases)->componentsSeparatedByString(",");
+    const NN<BaseStringArray> aliases =
+        BaseString::stringWithBytes(unit.aliases)->componentsSeparatedByString(",");
     for (const auto& alias : BaseStringArray::items(aliases))
         if (name->compareCaseInsensitive(alias) == 0)
             return true;
@@ -217,7 +221,8 @@ bool isNamed(const PhysicalUnit& unit, const NN<BaseString>& name) {
 } // namespace
 
 double BaseUnitFormatter::parseValue(const NN<BaseString>& text, double fallback) const {
-    const PN<BaseStringArray> parts = BaseString::matchRegexGroups(text, "^\\s*([-+0-9\\.eE]+)\\s*(\\S*)\\s*"_S);
+    const PN<BaseStringArray> parts =
+        BaseString::matchRegexGroups(text, "^\\s*([-+0-9\\.eE]+)\\s*(\\S*)\\s*"_S);
     if (!parts)
         return fallback;
     const NN<BaseString> unitName = BaseStringArray::objectAtIndex(parts, 2).nonNull();
@@ -274,7 +279,8 @@ bool BaseUnitFormatter::loadFromDictionary(const NN<BaseDictionary>& dictionary)
     const Lock lock(mutex_);
     invalidPlaceholder_ = BaseDictionary::stringForKeyWithDefault(dictionary, "kInvalidPlaceholder", "***"_S);
     minimumDisplayableValue_ = BaseDictionary::doubleForKey(dictionary, "kMinDisplayableValue", NAN);
-    decimalsCount_ = static_cast<uint32_t>(std::max(0, BaseDictionary::intForKey(dictionary, "kDecimalsCount", 1)));
+    decimalsCount_ =
+        static_cast<uint32_t>(std::max(0, BaseDictionary::intForKey(dictionary, "kDecimalsCount", 1)));
     leadingZeroCount_ =
         static_cast<uint32_t>(std::max(0, BaseDictionary::intForKey(dictionary, "kLeadingZeroCount", 0)));
     formatterID_ = static_cast<int8_t>(BaseDictionary::intForKey(dictionary, "kFormatterID", -1));
@@ -300,10 +306,12 @@ std::span<const BaseUnitFormatter::Unit> DistanceFormatter::unitDictionary() con
     return units;
 }
 
-std::span<const PhysicalUnit> DistanceFormatter::parsedUnits() const { return unitsOfDimension(Dimension::distance); }
+std::span<const PhysicalUnit> DistanceFormatter::parsedUnits() const {
+    return unitsOfDimension(Dimension::distance);
+}
 
-NN<DistanceFormatter> DistanceFormatter::create(const PN<BaseString>& configurationKey, const PN<BaseString>& unitTag,
-                                                uint32_t decimalsCount) {
+NN<DistanceFormatter> DistanceFormatter::create(const PN<BaseString>& configurationKey,
+                                                const PN<BaseString>& unitTag, uint32_t decimalsCount) {
     const NN<DistanceFormatter> formatter = makeObject<DistanceFormatter>();
     if (configurationKey)
         formatter->setUserDefaultsKey(configurationKey, unitTag);
@@ -323,10 +331,8 @@ Owned<BaseObject> DistanceFormatter::copy(CopyMode) const {
 
 std::span<const BaseUnitFormatter::Unit> TemperatureFormatter::unitDictionary() const {
     static constexpr Unit units[] = {
-        {"dC", 1.0, "°C", "degrees Celsius"},
-        {"K", 1.0, "K", "degrees Kelvin"},
-        {"dF", 1.0, "°F", "degrees Farhenheit"},
-        {"ISA", 1.0, "ISA", "ISA"},
+        {"dC", 1.0, "°C", "degrees Celsius"},      {"K", 1.0, "K", "degrees Kelvin"},
+        {"dF", 1.0, "°F", "degrees Farhenheit"},   {"ISA", 1.0, "ISA", "ISA"},
         {"default", 1.0, "°C", "degrees Celsius"},
     };
     return units;

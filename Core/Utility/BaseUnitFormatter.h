@@ -6,23 +6,25 @@
 #include <mutex>
 #include <span>
 
-// Turns a stored quantity into the text that the user sees, in the unit that the user chose, and typed text back. It can
-// remember the chosen unit under a configuration key and then follows every change of that setting. Safe from any thread.
-// A unit is chosen by its tag, such as "ft".
+// Turns a stored quantity into the text that the user sees, in the unit that the user chose, and typed text
+// back. It can remember the chosen unit under a configuration key and then follows every change of that
+// setting. Safe from any thread. A unit is chosen by its tag, such as "ft".
 class BaseUnitFormatter : public BaseSerializableModuleAbstract {
 public:
     BaseUnitFormatter() = default;
     ~BaseUnitFormatter() override;
 
-    // Null means "default". Answers whether the class knows the unit; with Remember::Yes the tag also goes to the setting.
+    // Null means "default". Answers whether the class knows the unit; with Remember::Yes the tag also goes to
+    // the setting.
     enum class Remember { No, Yes };
     bool setUnitTag(const PN<BaseString>& tag, Remember remember = Remember::No);
-    // Takes the unit from the setting under that key, or from the default tag, which is then stored there. Null ends it.
+    // Takes the unit from the setting under that key, or from the default tag, which is then stored there.
+    // Null ends it.
     void setUserDefaultsKey(const PN<BaseString>& key, const PN<BaseString>& defaultTag = nullptr);
     void setUnitLabel(const NN<BaseString>& label); // a text behind the number, without a conversion
     void setDecimalsCount(uint32_t count);
     void setLeadingZeroCount(uint32_t count);
-    void setMinimumDisplayableValue(double value); // below it "< 0.5" is shown
+    void setMinimumDisplayableValue(double value);          // below it "< 0.5" is shown
     void setInvalidPlaceholder(const NN<BaseString>& text); // for NaN
     int8_t formatterID() const;
     void setFormatterID(int8_t identifier);
@@ -40,8 +42,8 @@ public:
     enum class WithUnit { No, Yes };
     NN<BaseString> stringForValue(double value, WithUnit withUnit = WithUnit::Yes);
 
-    // A typed text such as "3 ft" in stored units; without a unit the chosen one counts. The fallback when there is no
-    // number, NaN for an unknown unit. Changes nothing.
+    // A typed text such as "3 ft" in stored units; without a unit the chosen one counts. The fallback when
+    // there is no number, NaN for an unknown unit. Changes nothing.
     double parseValue(const NN<BaseString>& text, double fallback) const;
 
     // BaseSerializableModuleAbstract
@@ -49,7 +51,8 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
     // BaseObject
-    void observeValueForKeyPath(const NN<BaseString>& keyPath, const PN<BaseObject>& value, uint16_t change) override;
+    void observeValueForKeyPath(const NN<BaseString>& keyPath, const PN<BaseObject>& value,
+                                uint16_t change) override;
 
 protected:
     // A unit that a class offers.
@@ -69,7 +72,8 @@ protected:
     virtual void copyTo(BaseUnitFormatter& target) const;
     double roundedDisplayValue() const;
 
-    mutable std::recursive_mutex mutex_; // guards everything below; never held while the configuration is called
+    mutable std::recursive_mutex
+        mutex_; // guards everything below; never held while the configuration is called
     double value_ = 0;
     double displayValue_ = 0;
     double factor_ = 1;

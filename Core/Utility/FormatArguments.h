@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseObject.h"
 #include "Core/Utility/Dimension.h"
+#include "Core/Utility/TextView.h"
 
 #include <cstdint>
 #include <type_traits>
@@ -16,9 +17,11 @@ constexpr uint8_t boolean = 1, character = 2, integer = 3, unsignedInteger = 4, 
 
 // One argument: what its type code says is in it.
 union FormatArgument {
+    FormatArgument() : integer(0) {}
+
     int64_t integer; // sign- or zero-extended
     double real;     // floating-point numbers and unit values
-    const char* text;
+    TextView text;
     const BaseObject* object; // strings too
     const void* pointer;
 };
@@ -47,10 +50,6 @@ consteval uint8_t formatArgumentType() {
         return Type::floatNumber;
     else if constexpr (std::is_floating_point_v<Value>)
         return Type::doubleNumber;
-    else if constexpr (std::is_same_v<Value, LiteralString>)
-        return Type::text;
-    else if constexpr (std::is_convertible_v<Value, const char*>)
-        return Type::text;
     else if constexpr (ObjectReferenceArgument<Value>)
         return std::is_convertible_v<decltype(std::declval<Value>().get()), const BaseString*> ? Type::string
                                                                                                : Type::object;
@@ -58,6 +57,8 @@ consteval uint8_t formatArgumentType() {
         return Type::string;
     else if constexpr (std::is_convertible_v<Value, const BaseObject*>)
         return Type::object;
+    else if constexpr (std::is_same_v<Value, LiteralString> || std::is_convertible_v<Value, TextView>)
+        return Type::text;
     else if constexpr (std::is_convertible_v<Value, const void*>)
         return Type::pointer;
     else
@@ -71,14 +72,14 @@ FormatArgument formatArgument(const T& value) {
         argument.integer = static_cast<int64_t>(value);
     else if constexpr (std::is_floating_point_v<T>)
         argument.real = static_cast<double>(value);
-    else if constexpr (std::is_same_v<T, LiteralString>)
-        argument.text = value.text();
-    else if constexpr (std::is_convertible_v<T, const char*>)
-        argument.text = value;
     else if constexpr (ObjectReferenceArgument<T>)
         argument.object = value.get();
     else if constexpr (std::is_convertible_v<T, const BaseObject*>)
         argument.object = value;
+    else if constexpr (std::is_same_v<T, LiteralString>)
+        argument.text = value.text();
+    else if constexpr (std::is_convertible_v<T, TextView>)
+        argument.text = TextView(value);
     else if constexpr (std::is_convertible_v<T, const void*>)
         argument.pointer = value;
     else
@@ -88,8 +89,7 @@ FormatArgument formatArgument(const T& value) {
 
 // The arguments of one formatting call: a constant of the call site with their types, and their values, which
 // live until the end of the calling expression.
-class FormatArguments {
-public:
+struct FormatArguments {
     const char* types;
     const FormatArgument* values;
 };

@@ -109,7 +109,7 @@ TEST(StringFormatter, fitsTextsIntoFields) {
     const std::string longText(150, 'x');
     expectTexts({
         {format("%.3s|%5s|%-5s|%5.1s", "abcdef", "ab", "ab", "ab"), "abc|   ab|ab   |    a"},
-        {format("%5s", longText.c_str()), longText},
+        {format("%5s", longText), longText},
         {format("%.120S", BaseString::stringWithText(longText)), std::string(120, 'x')},
         {format("%5s %.2s", 12, 3.14159), "   12 3."},
     });

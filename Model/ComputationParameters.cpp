@@ -5,7 +5,7 @@
 #include <algorithm>
 
 namespace {
-constexpr double litrePerMinute = 1 / 60.0;   // l/s
+constexpr double litrePerMinute = 1 / 60.0; // l/s
 constexpr double cubicFootPerMinute = 0.4719474;
 constexpr double metrePerMinute = 1 / 60.0; // m/s
 constexpr double footPerMinute = 0.00508;
@@ -67,7 +67,8 @@ NN<BaseString> ComputationParameters::getConservatismText() const {
     case DecompressionModel::ThalmannXValHe9_050:
         return "XVal-He-9_050"_S;
     default:
-        return BaseString::stringWithFormat("GF %d/%d", static_cast<int>(std::round(gradientFactors_.low * 100)),
+        return BaseString::stringWithFormat("GF %d/%d",
+                                            static_cast<int>(std::round(gradientFactors_.low * 100)),
                                             static_cast<int>(std::round(gradientFactors_.high * 100)));
     }
 }
@@ -81,7 +82,9 @@ double ComputationParameters::getWaterVaporPressure() const {
     return pressures[static_cast<size_t>(waterVaporModel_)];
 }
 
-ComputationParameters::Rates ComputationParameters::getRates() const { return modeValues().rates; }
+ComputationParameters::Rates ComputationParameters::getRates() const {
+    return modeValues().rates;
+}
 
 ComputationParameters::StopDepths ComputationParameters::getStopDepths() const {
     return {modeValues().lastStopDepth, modeValues().stopDepthStep};
@@ -91,11 +94,14 @@ ComputationParameters::SurfaceAirConsumption ComputationParameters::getSurfaceAi
     return {modeValues().workConsumption, modeValues().decoConsumption, emergencyFactor_};
 }
 
-ComputationParameters::BailoutSurfaceAirConsumption ComputationParameters::getBailoutSurfaceAirConsumption() const {
+ComputationParameters::BailoutSurfaceAirConsumption
+ComputationParameters::getBailoutSurfaceAirConsumption() const {
     return {modeValues().bailoutConsumption, modeValues().bailoutDecoConsumption};
 }
 
-double ComputationParameters::getO2MetabolicRate() const { return modeValues().o2MetabolicRate; }
+double ComputationParameters::getO2MetabolicRate() const {
+    return modeValues().o2MetabolicRate;
+}
 
 // Dives
 
@@ -107,16 +113,25 @@ NN<ComputationParameters::Dives> ComputationParameters::getFollowingDives() cons
     return uncheckedCast<Dives>(followingDives_->copy(CopyMode::Shared)).nonNull();
 }
 
-void ComputationParameters::addDive(const PN<DiveParameters>& dive) { dives_->addObject(dive); }
-void ComputationParameters::removeLastDive() { dives_->removeLastObject(); }
-void ComputationParameters::removeAllDives() { dives_->removeAllObjects(); }
-void ComputationParameters::setFollowingDives(const PN<BaseArray>& dives) { followingDives_->setArray(dives); }
+void ComputationParameters::addDive(const PN<DiveParameters>& dive) {
+    dives_->addObject(dive);
+}
+void ComputationParameters::removeLastDive() {
+    dives_->removeLastObject();
+}
+void ComputationParameters::removeAllDives() {
+    dives_->removeAllObjects();
+}
+void ComputationParameters::setFollowingDives(const PN<BaseArray>& dives) {
+    followingDives_->setArray(dives);
+}
 
 // Storing
 
 bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     const Owned<DiveParameters> prototype = makeObject<DiveParameters>();
-    for (const auto& [key, dives] : {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
+    for (const auto& [key, dives] :
+         {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
         decodeArrayInto(dives, dictionary, key, *prototype);
         dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
             return !static_cast<const DiveParameters&>(*dive).isPlannable();
@@ -124,7 +139,8 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
     }
     if (const PN<BaseDictionary> diver = BaseDictionary::dictionaryForKey(dictionary, "Diver_parameters"))
         loadDiverParameters(diver.nonNull());
-    if (const PN<BaseDictionary> advanced = BaseDictionary::dictionaryForKey(dictionary, "Advanced_parameters"))
+    if (const PN<BaseDictionary> advanced =
+            BaseDictionary::dictionaryForKey(dictionary, "Advanced_parameters"))
         loadAdvancedParameters(advanced.nonNull());
     return true;
 }
@@ -135,7 +151,8 @@ void ComputationParameters::loadDiverParameters(const NN<BaseDictionary>& diver)
     gradientFactors_ = {decodeDouble(diver, "GF_low", 0.4), decodeDouble(diver, "GF_hi", 0.75)};
     isHeliumPenaltyDisabled_ = BaseDictionary::boolForKey(diver, "Disable_Helium_Penalty");
     for (const UnitsMode mode : storedModes) {
-        const PN<BaseDictionary> stored = BaseDictionary::dictionaryForKey(diver, unitsModeKey("Parameters", mode));
+        const PN<BaseDictionary> stored =
+            BaseDictionary::dictionaryForKey(diver, unitsModeKey("Parameters", mode));
         if (!stored)
             continue;
         ModeValues& values = modeValues_[static_cast<size_t>(mode)];
@@ -161,18 +178,21 @@ void ComputationParameters::loadAdvancedParameters(const NN<BaseDictionary>& adv
                     BaseDictionary::boolForKey(advanced, "Gas_planning_return_same_way")};
     decompressionModel_ = readEnumValue(advanced, "Decompression_model", DecompressionModel::ZH16C);
     waterVaporModel_ = readEnumValue(advanced, "WaterVapor_model", WaterVaporModel::Schneider);
-    maxPPO2_ = {decodeDouble(advanced, "PPO2Max_work_phase", 1.4), decodeDouble(advanced, "PPO2Max_deco_phase", 1.6)};
+    maxPPO2_ = {decodeDouble(advanced, "PPO2Max_work_phase", 1.4),
+                decodeDouble(advanced, "PPO2Max_deco_phase", 1.6)};
     setPointFirstDescent_ = decodeDouble(advanced, "SetPointCCRFirstDescent", 0.7);
     setPointBottom_ = decodeDouble(advanced, "SetPointCCRBottom", 1.3);
     setPointDeco_ = decodeDouble(advanced, "SetPointCCRDeco", 1.3);
     for (const UnitsMode mode : storedModes) {
-        const PN<BaseDictionary> stored = BaseDictionary::dictionaryForKey(advanced, unitsModeKey("Parameters", mode));
+        const PN<BaseDictionary> stored =
+            BaseDictionary::dictionaryForKey(advanced, unitsModeKey("Parameters", mode));
         if (!stored)
             continue;
         const bool isImperial = mode == UnitsMode::Imperial;
         const auto speed = [&](KeyRef key, double metresPerMinute, double feetPerMinute) {
-            return speedFromDictionary(stored.nonNull(), key, isImperial ? feetPerMinute * footPerMinute
-                                                                         : metresPerMinute * metrePerMinute);
+            return speedFromDictionary(stored.nonNull(), key,
+                                       isImperial ? feetPerMinute * footPerMinute
+                                                  : metresPerMinute * metrePerMinute);
         };
         ModeValues& values = modeValues_[static_cast<size_t>(mode)];
         values.rates = {speed("Descent_rate", 20, 60), speed("Ascent_rate", -10, -30),
@@ -220,7 +240,8 @@ NN<BaseDictionary> ComputationParameters::saveToDictionary() const {
         writeVolumeFlow(values.workConsumption, diverValues, "Surface_air_consumption_work_phase");
         writeVolumeFlow(values.decoConsumption, diverValues, "Surface_air_consumption_deco_phase");
         writeVolumeFlow(values.bailoutConsumption, diverValues, "Surface_air_consumption_bailout_phase");
-        writeVolumeFlow(values.bailoutDecoConsumption, diverValues, "Surface_air_consumption_bailout_deco_phase");
+        writeVolumeFlow(values.bailoutDecoConsumption, diverValues,
+                        "Surface_air_consumption_bailout_deco_phase");
         writeMetabolicRate(values.o2MetabolicRate, diverValues, "O2_metabolic_rate");
         diver->setObjectForKey(diverValues, unitsModeKey("Parameters", mode));
 
@@ -236,7 +257,9 @@ NN<BaseDictionary> ComputationParameters::saveToDictionary() const {
     return result;
 }
 
-NN<BaseString> ComputationParameters::getSerializationName() const { return "Computation_parameters"_S; }
+NN<BaseString> ComputationParameters::getSerializationName() const {
+    return "Computation_parameters"_S;
+}
 
 bool ComputationParameters::validate(const NN<BaseDictionary>& errors) const {
     const ModeValues& values = modeValues();
@@ -249,7 +272,8 @@ bool ComputationParameters::validate(const NN<BaseDictionary>& errors) const {
     validateValue(values.workConsumption, 0.08, 1.0, "Surface_air_consumption_work_phase", own);
     validateValue(values.decoConsumption, 0.08, 1.0, "Surface_air_consumption_deco_phase", own);
     validateValue(values.bailoutConsumption, 0.08, 1.0, "Surface_air_consumption_bailout_phase", own);
-    validateValue(values.bailoutDecoConsumption, 0.08, 1.0, "Surface_air_consumption_bailout_deco_phase", own);
+    validateValue(values.bailoutDecoConsumption, 0.08, 1.0, "Surface_air_consumption_bailout_deco_phase",
+                  own);
     validateValue(emergencyFactor_, 1.0, 3.0, "Surface_air_consumption_factor_emergency", own);
     validateValue(values.o2MetabolicRate, 0.008, 0.09, "O2_metabolic_rate", own);
     validateValue(setPointFirstDescent_, 0.4, 1.9, "SetPointCCRFirstDescent", own);
@@ -276,9 +300,10 @@ bool ComputationParameters::isEqualToSameClass(const BaseObject& other) const {
     const auto compared = [](const ComputationParameters& p) {
         const ModeValues& v = p.modeValues();
         return std::tuple(p.decompressionModel_, p.waterVaporModel_, p.maxPPO2_.work, p.maxPPO2_.deco,
-                          p.gradientFactors_.low, p.gradientFactors_.high, v.workConsumption, v.decoConsumption,
-                          p.emergencyFactor_, v.lastStopDepth, v.stopDepthStep, v.rates.descent, v.rates.ascent,
-                          v.rates.ascentBetweenStops, v.rates.ascentToSurface, p.gasSwitchMode_);
+                          p.gradientFactors_.low, p.gradientFactors_.high, v.workConsumption,
+                          v.decoConsumption, p.emergencyFactor_, v.lastStopDepth, v.stopDepthStep,
+                          v.rates.descent, v.rates.ascent, v.rates.ascentBetweenStops,
+                          v.rates.ascentToSurface, p.gasSwitchMode_);
     };
     return compared(*this) == compared(o) && dives_->isEqual(*o.dives_);
 }

@@ -16,10 +16,13 @@ enum class DecompressionModel : uint8_t {
     ThalmannXValHe9_050,
 };
 constexpr SmartEnumBase namesOf(DecompressionModel) {
-    return "DM_ZH16_C, DM_ZH16_B, DM_ZH16_A, DM_THALMANN_VVAL79, DM_THALMANN_XVALHE9_023, DM_THALMANN_XVALHE9_040, "
+    return "DM_ZH16_C, DM_ZH16_B, DM_ZH16_A, DM_THALMANN_VVAL79, DM_THALMANN_XVALHE9_023, "
+           "DM_THALMANN_XVALHE9_040, "
            "DM_THALMANN_XVALHE9_050,U8";
 }
-constexpr bool isZH16(DecompressionModel model) { return model <= DecompressionModel::ZH16A; }
+constexpr bool isZH16(DecompressionModel model) {
+    return model <= DecompressionModel::ZH16A;
+}
 
 enum class WaterVaporModel : uint8_t { None, Schneider, USNavy, Buhlmann };
 constexpr SmartEnumBase namesOf(WaterVaporModel) {
@@ -27,12 +30,14 @@ constexpr SmartEnumBase namesOf(WaterVaporModel) {
 }
 
 enum class GasSwitchMode : uint8_t { FirstDecoStop, FirstSuitableDepth, Manual };
-constexpr SmartEnumBase namesOf(GasSwitchMode) { return "First_deco_stop, First_suitable_depth, Manual,U8"; }
+constexpr SmartEnumBase namesOf(GasSwitchMode) {
+    return "First_deco_stop, First_suitable_depth, Manual,U8";
+}
 
-// Every setting of a decompression computation that does not belong to one dive, and the other dives of the series.
-// Values in SI units (m, s, Pa, m/s with ascents negative, l/s); partial pressures and setpoints in atm; gradient factors
-// as fractions. What a diver sets in round metric or imperial numbers is kept once for each units mode, and the accessors
-// answer that of the object's own mode.
+// Every setting of a decompression computation that does not belong to one dive, and the other dives of the
+// series. Values in SI units (m, s, Pa, m/s with ascents negative, l/s); partial pressures and setpoints in
+// atm; gradient factors as fractions. What a diver sets in round metric or imperial numbers is kept once for
+// each units mode, and the accessors answer that of the object's own mode.
 class ComputationParameters final : public DiveModelObjectAbstract {
 public:
     using Dives = BaseTypedArray<DiveParameters>;

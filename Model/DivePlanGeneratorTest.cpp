@@ -1,0 +1,189 @@
+#include "Model/DivePlanGenerator.h"
+
+#include "Core/Utility/TextFormat.h"
+#include "Model/DiveTableGenerator.h"
+#include "Model/PlannedDiveTest.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+NN<BaseDictionary> unitValue(double value, const char* type) {
+    return BaseDictionary::dictionaryWithKeysAndValues({{"value", value}, {"type", type}});
+}
+
+// The dive with some of its stored values replaced.
+NN<DiveParameters> with(const NN<DiveParameters>& dive, const NN<BaseDictionary>& values) {
+    const NN<BaseDictionary> dictionary = dive->encodeToDictionary().nonNull();
+    for (const auto& [key, value] : BaseDictionary::entries(values))
+        dictionary->setObjectForKey(value, key);
+    dive->decodeFromDictionary(dictionary);
+    return dive;
+}
+
+NN<BaseDictionary> cylinder(const char* gas, double waterVolume, const char* reserveMode,
+                            double reserve = 0) {
+    return BaseDictionary::dictionaryWithKeysAndValues({{"name", gas},
+                                                        {"gas_blend", gasNamed(gas)->encodeToDictionary()},
+                                                        {"water_volume", waterVolume},
+                                                        {"fill_pressure", 20000000},
+                                                        {"reserve_mode", reserveMode},
+                                                        {"reserve", reserve}});
+}
+
+std::string labelsOf(const DivePlanGenerator& generator) {
+    std::string labels;
+    for (const auto& plan : ComputedDives::items(generator.getPlans()))
+        labels += (labels.empty() ? "" : "; ") + std::string(plan->getIdentifier()->text());
+    return labels;
+}
+
+std::string text(const PN<BaseObject>& object) {
+    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
+}
+} // namespace
+
+TEST(DivePlanGeneratorTest, plansTheVariantsOfADive) {
+    BaseAutoreleasePool pool;
+    const auto contingencies = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"Contingency_depth", unitValue(3, "distance")}, {"Contingency_time", unitValue(180, "time")}});
+    const auto fullGradient = BaseDictionary::dictionaryWithKeysAndValues({{"Contingency_GF100", true}});
+    const PlannedDive air{{{40, 25}}};
+    const PlannedDive rebreather{
+        {{45, 20}, {20, 10}}, {"Trimix 18/45", "EAN 50"}, DiveMode::ClosedCircuitRebreather};
+    const struct {
+        PlannedDive dive;
+        PN<BaseDictionary> values;
+        const char* labels;
+        DecompressionModel model = DecompressionModel::ZH16C;
+    } cases[] = {
+        {air, nullptr, "NORMAL"},
+        {air, contingencies, "NORMAL; + 3 m; + 3 min; + 3 m/+ 3 min"},
+        {air, fullGradient, "NORMAL; GF100"},
+        {air, fullGradient, "NORMAL", DecompressionModel::ThalmannVVal79},
+        {{{{40, 25}}, {"Air", "EAN 50"}}, nullptr, "NORMAL; (-) Nitrox 50"},
+        {{{{40, 25}}, {"Air", "EAN 50", "Oxygen"}},
+         nullptr,
+         "NORMAL; (-) OXYGEN; (-) Nitrox 50; ALL_DECO_GAS_LOST"},
+        {rebreather, fullGradient, "CCR; CCR - GF100; Bailout; Bailout - GF100"},
+    };
+    for (const auto& [dive, values, labels, model] : cases) {
+        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        parameters->setDecompressionModel(model);
+        parameters->addDive(diveParameters({{{20, 20}}}));
+        const std::string before = text(parameters->encodeToDictionary());
+        const auto planned = values ? with(diveParameters(dive), values.nonNull()) : diveParameters(dive);
+        const auto generator = makeObject<DivePlanGenerator>(parameters, planned);
+        EXPECT_EQ(labelsOf(*generator), labels);
+        // The same objects serve the next plan, which must come out the same.
+        EXPECT_EQ(text(parameters->encodeToDictionary()), before);
+        EXPECT_EQ(text(makeObject<DivePlanGenerator>(parameters, planned)->getResultDictionary()),
+                  text(generator->getResultDictionary()));
+    }
+}
+
+// The gas that a level names may be the one that is lost.
+TEST(DivePlanGeneratorTest, aLostGasIsNotBreathed) {
+    BaseAutoreleasePool pool;
+    const auto generator = makeObject<DivePlanGenerator>(
+        computationParameters(0.3, 0.85),
+        diveParameters({{{40, 25, "Air"}, {6, 10, "Oxygen"}}, {"Air", "Oxygen"}}));
+    ASSERT_EQ(labelsOf(*generator), "NORMAL; (-) OXYGEN");
+    const PN<ComputedDive> plan = ComputedDives::objectAtIndex(generator->getPlans(), 1);
+    for (const auto& phase : Phases::items(plan->getPhases()))
+        EXPECT_EQ(phase->getGasBlend()->getOxygenFraction(), 0.21);
+}
+
+TEST(DivePlanGeneratorTest, modelsOfTheLoopAloneBailOutByAnother) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    parameters->setDecompressionModel(DecompressionModel::ThalmannXValHe9_040);
+    const auto generator = makeObject<DivePlanGenerator>(
+        parameters,
+        with(diveParameters({{{50, 20}}, {"Trimix 18/45"}, DiveMode::ClosedCircuitRebreather}),
+             BaseDictionary::dictionaryWithKeysAndValues(
+                 {{"Gas_blends_available_diluent",
+                   BaseArray::arrayWithObjects({makeObject<GasBlend>(0.12, 0.88)->encodeToDictionary()})}})));
+    EXPECT_EQ(labelsOf(*generator), "CCR; Bailout");
+    EXPECT_THAT(text(generator->getResultDictionary()), HasSubstr("BAILOUT_BUHLMANN|(GF 30/85)"));
+    EXPECT_EQ(parameters->getDecompressionModel(), DecompressionModel::ThalmannXValHe9_040);
+}
+
+TEST(DivePlanGeneratorTest, aRefusedDiveIsNoGoodDive) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    parameters->setDecompressionModel(DecompressionModel::ThalmannVVal79); // knows no helium
+    const NN<DiveParameters> dive = diveParameters({{{50, 20}}, {"Trimix 18/45"}});
+    const auto result = makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary();
+    EXPECT_EQ(text(BaseDictionary::objectForKey(result, "dive_plan_summaries")),
+              R"([{"color":"#ff8000","deco_value":"-","warning":"DIVE_NOT_COMPUTED"}])");
+    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 50)),
+              R"({"bottom_time":0,"depth":50,"limited_by":{"kind":"NONE"}})");
+}
+
+TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    const NN<DiveParameters> dive = diveParameters({{{35, 10}}});
+    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 10)),
+              R"({"bottom_time":180,"depth":10,"limited_by":{"kind":"NONE"}})");
+    with(dive, BaseDictionary::dictionaryWithKeysAndValues(
+                   {{"Cylinders", BaseArray::arrayWithObjects({cylinder("Air", 12, "PRESSURE", 5000000)})}}));
+    const NN<BaseDictionary> limited = DivePlanGenerator::computeMaxBottomTime(parameters, dive, 35);
+    EXPECT_THAT(text(limited), HasSubstr(R"("limited_by":{"gas":"AIR","kind":"ROCK_BOTTOM"})"));
+    // One minute more is too long, and what it answers is not.
+    const int32_t longest = BaseDictionary::intForKey(limited, "bottom_time");
+    for (const int32_t minutes : {longest, longest + 1}) {
+        dive->getDeepestInstruction()->setDuration(minutes * 60);
+        const std::string plan = text(makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary());
+        EXPECT_EQ(plan.find("BELOW_ROCK_BOTTOM") != std::string::npos, minutes > longest) << minutes;
+    }
+}
+
+TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    const auto generator = makeObject<DivePlanGenerator>(
+        parameters,
+        with(diveParameters({{{30, 20}}}),
+             BaseDictionary::dictionaryWithKeysAndValues(
+                 {{"Cylinders", BaseArray::arrayWithObjects({cylinder("Air", 12, "THIRDS"),
+                                                             cylinder("Air", 24, "PRESSURE", 5000000),
+                                                             cylinder("EAN 50", 7, "THIRDS")})}})));
+    const PN<BaseDictionary> planning =
+        ComputedDives::objectAtIndex(generator->getPlans(), 0)->getGasPlanning();
+    const PN<BaseArray> entries = BaseDictionary::arrayForKey(planning, "cylinders");
+    const auto value = [&](uint32_t index, KeyRef key) {
+        return BaseDictionary::doubleForKey(asBaseDictionary(BaseArray::objectAtIndex(entries, index)), key);
+    };
+    ASSERT_EQ(BaseArray::count(entries), 3u);
+    EXPECT_NEAR(value(1, "needed"), 2 * value(0, "needed"), 1e-6); // by what they hold
+    EXPECT_EQ(value(0, "end_pressure"), value(1, "end_pressure"));
+    EXPECT_NEAR(value(0, "turn_pressure"), 20000000 * 2 / 3.0, 1);
+    const double rockBottom = value(0, "rock_bottom_pressure");
+    EXPECT_GE(rockBottom, 5000000);
+    EXPECT_NEAR(std::remainder(rockBottom, 1000000), 0, 1e-6); // whole tens of bar
+    EXPECT_EQ(value(2, "needed"), 0);                          // the dive leaves it untouched
+    EXPECT_EQ(value(2, "end_pressure"), 20000000);
+}
+
+TEST(DiveTableGeneratorTest, everyCellKeepsItsPlace) {
+    BaseAutoreleasePool pool;
+    for (const UnitsMode mode : {UnitsMode::Metric, UnitsMode::Imperial}) {
+        const bool isImperial = mode == UnitsMode::Imperial;
+        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        parameters->setUnitsMode(mode);
+        const auto table =
+            makeObject<DiveTableGenerator>(parameters, diveParameters({}), 300, 3600)->getResultDictionary();
+        const PN<BaseArray> cells = BaseDictionary::arrayForKey(table, "dives");
+        ASSERT_EQ(BaseArray::count(cells), isImperial ? 21u * 12 : 22u * 12);
+        const PN<BaseDictionary> cell = asBaseDictionary(BaseArray::objectAtIndex(cells, 9 * 12 + 3));
+        EXPECT_EQ(BaseDictionary::stringForKey(cell, "title")->text(),
+                  isImperial ? "20 min @ 100 ft" : "20 min @ 30 m");
+        EXPECT_EQ(BaseArray::stringAtIndex(BaseDictionary::arrayForKey(table, "rows_titles"), 9)->text(),
+                  isImperial ? "100 ft" : "30 m");
+        EXPECT_EQ(BaseArray::stringAtIndex(BaseDictionary::arrayForKey(table, "columns_titles"), 3)->text(),
+                  "20 min");
+    }
+}

@@ -1,0 +1,288 @@
+#include "Model/PlannedDiveTest.h"
+
+#include <gtest/gtest.h>
+
+#include <array>
+#include <sstream>
+
+// Checks schedules and not the code that makes them: walks the phases of many plans second by second with the
+// equation of gas uptake alone, and holds what a diver's health rests on.
+
+namespace {
+constexpr double waterVapor = 4930; // Pa, as the default parameters have it
+constexpr double slack = 0.15;      // m, that the rounding of stop depths may take
+
+// The published ZH-L16C compartments: half-time (min), a (bar) and b for nitrogen, then for helium.
+constexpr double compartments[][6] = {
+    {5, 1.1696, 0.5578, 1.88, 1.6189, 0.4770},     {8, 1.0000, 0.6514, 3.02, 1.3830, 0.5747},
+    {12.5, 0.8618, 0.7222, 4.72, 1.1919, 0.6527},  {18.5, 0.7562, 0.7825, 6.99, 1.0458, 0.7223},
+    {27, 0.6200, 0.8126, 10.21, 0.9220, 0.7582},   {38.3, 0.5043, 0.8434, 14.48, 0.8205, 0.7957},
+    {54.3, 0.4410, 0.8693, 20.53, 0.7305, 0.8279}, {77, 0.4000, 0.8910, 29.11, 0.6502, 0.8553},
+    {109, 0.3750, 0.9092, 41.20, 0.5950, 0.8757},  {146, 0.3500, 0.9222, 55.19, 0.5545, 0.8903},
+    {187, 0.3295, 0.9319, 70.69, 0.5333, 0.8997},  {239, 0.3065, 0.9403, 90.34, 0.5189, 0.9073},
+    {305, 0.2835, 0.9477, 115.29, 0.5181, 0.9122}, {390, 0.2610, 0.9544, 147.42, 0.5176, 0.9171},
+    {498, 0.2480, 0.9602, 188.24, 0.5172, 0.9217}, {635, 0.2327, 0.9653, 240.03, 0.5119, 0.9267},
+};
+
+class Diver {
+public:
+    explicit Diver(double pressureAtSeaLevel) {
+        for (auto& [nitrogen, helium] : loadings_)
+            nitrogen = (pressureAtSeaLevel - waterVapor) * 0.79, helium = 0;
+    }
+
+    void breathe(double ambient, double nitrogen, double helium, double seconds) {
+        for (size_t i = 0; i < loadings_.size(); ++i)
+            for (const size_t gas : {0, 1}) {
+                const double inspired = (ambient - waterVapor) * (gas ? helium : nitrogen);
+                const double halfTime = compartments[i][gas * 3] * 60;
+                loadings_[i][gas] += (inspired - loadings_[i][gas]) * (1 - std::exp2(-seconds / halfTime));
+            }
+    }
+
+    // The largest part of the way from the ambient pressure to the M-value that a compartment has gone.
+    double gradient(double ambientPressure) const {
+        const double ambient = ambientPressure / 1e5;
+        double largest = 0;
+        for (size_t i = 0; i < loadings_.size(); ++i) {
+            const auto [nitrogen, helium] = loadings_[i];
+            const auto& [nitrogenHalfTime, nitrogenA, nitrogenB, heliumHalfTime, heliumA, heliumB] =
+                compartments[i];
+            const double a = (nitrogenA * nitrogen + heliumA * helium) / (nitrogen + helium);
+            const double b = (nitrogenB * nitrogen + heliumB * helium) / (nitrogen + helium);
+            largest = std::max(largest, ((nitrogen + helium) / 1e5 - ambient) / (a + ambient / b - ambient));
+        }
+        return largest;
+    }
+
+private:
+    std::array<std::array<double, 2>, std::size(compartments)> loadings_;
+};
+
+// What is wrong with a schedule, as one text; empty when nothing is.
+class Inspection {
+public:
+    Inspection(Diver& diver, const DiveParameters& parameters, const ComputedDive& dive,
+               double highGradientFactor)
+        : diver_(diver), surfacePressure_(parameters.getSurfacePressure()), water_(parameters.getWaterType()),
+          limit_(highGradientFactor) {
+        ValidationSeverity severity;
+        for (const auto& message : BaseValidationResults::Messages::items(dive.getIssues(severity)))
+            if (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL")
+                fault() << "refused: " << message->message()->text();
+        for (const auto& phase : Phases::items(dive.getPhases()))
+            inspect(*phase);
+        if (const double surfacing = diver.gradient(surfacePressure_); surfacing > limit_)
+            fault() << "surfaces with a gradient of " << surfacing;
+        if (depth_ != 0)
+            fault() << "ends at " << depth_ << " m";
+    }
+    std::string faults() const { return faults_.str(); }
+
+private:
+    std::ostream& fault() { return faults_ << "\n    "; }
+
+    void inspect(const Phase& phase) {
+        const double start = phase.getStartDepth(), end = phase.getEndDepth();
+        if (std::abs(start - depth_) > slack || phase.getStartTime() != time_)
+            fault() << "jumps from " << depth_ << " to " << start << " m";
+        if (phase.getType() == PhaseType::Level)
+            hasAscended_ = hasDescended_ = false;
+        hasAscended_ |= end < start;
+        hasDescended_ |= end > start;
+        if (hasAscended_ && hasDescended_)
+            fault() << "goes up and down on the way to one level, here from " << start << " to " << end
+                    << " m";
+        if (phase.getType() == PhaseType::DecoStop && std::fmod(phase.getEndTime(), 60) != 0)
+            fault() << "the stop at " << start << " m ends after " << phase.getEndTime() << " s";
+        checkGas(phase);
+        const double highest = walk(phase);
+        if (highest > limit_)
+            fault() << "gradient " << highest << " between " << start << " and " << end << " m";
+        depth_ = end;
+        time_ = phase.getEndTime();
+    }
+
+    void checkGas(const Phase& phase) {
+        if (phase.getMode() == BreathingMode::ClosedCircuit)
+            return;
+        const double oxygen = phase.getGasBlend()->getOxygenFraction();
+        const bool isAtWork = phase.getType() == PhaseType::Level && oxygen < 0.5;
+        const double richest = (isAtWork ? 1.4 : 1.6) + 0.02; // pressures count in steps of 0.01 atm
+        for (const double depth : {phase.getStartDepth(), phase.getEndDepth()})
+            if (const double ppo2 = oxygen * pressureAt(depth) / 101325; ppo2 < 0.16 || ppo2 > richest)
+                fault() << phase.getGasBlend()->getName()->text() << " at " << depth << " m";
+    }
+
+    // The highest gradient on the way.
+    double walk(const Phase& phase) {
+        const GasBlend& gas = *phase.getGasBlend();
+        const double duration = phase.getDuration(), setPoint = phase.getCCRSetPoint();
+        double highest = 0;
+        for (double second = 0; second < duration; ++second) {
+            const double way = (second + 0.5) / duration;
+            const double depth = phase.getStartDepth() + way * (phase.getEndDepth() - phase.getStartDepth());
+            const double ambient = pressureAt(depth);
+            const double share =
+                setPoint > 0 ? std::max(0.0, 1 - setPoint * 101325 / ambient) / (1 - gas.getOxygenFraction())
+                             : 1;
+            diver_.breathe(ambient, gas.getNitrogenFraction() * share, gas.getHeliumFraction() * share, 1);
+            highest = std::max(highest, diver_.gradient(pressureAt(depth + slack)));
+        }
+        return highest;
+    }
+
+    double pressureAt(double depth) const { return absolutePressureAtDepth(depth, water_, surfacePressure_); }
+
+    Diver& diver_;
+    const double surfacePressure_;
+    const WaterType water_;
+    const double limit_;
+    std::ostringstream faults_;
+    double depth_ = 0;
+    double time_ = 0;
+    bool hasAscended_ = false; // since the last level
+    bool hasDescended_ = false;
+};
+
+std::ostream& operator<<(std::ostream& out, const PlannedDive& dive) {
+    for (const auto& [depth, minutes, gas] : dive.levels)
+        out << depth << " m " << minutes << " min, ";
+    for (const char* gas : dive.gases)
+        out << gas << ", ";
+    return out << nameOf(dive.mode)->text() << " at " << dive.altitude << " m";
+}
+
+struct Settings {
+    double low, high; // gradient factors
+    bool isImperial = false;
+    bool isHurried = false; // the fastest ascents that are allowed, and the last stop at 6 m
+};
+
+NN<ComputationParameters> parametersFor(const Settings& settings) {
+    const auto parameters = computationParameters(settings.low, settings.high);
+    if (settings.isHurried) {
+        const auto value = [](double number, const char* type) {
+            return BaseDictionary::dictionaryWithKeysAndValues({{"value", number}, {"type", type}});
+        };
+        const auto forMode = [](const PN<BaseDictionary>& values) {
+            return BaseDictionary::dictionaryWithKeysAndValues({{"Parameters_M", values}});
+        };
+        const auto rate = value(-1 / 3.0, "speed");
+        parameters->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({
+            {"Diver_parameters", forMode(BaseDictionary::dictionaryWithKeysAndValues(
+                                     {{"Decompression_last_stop_depth", value(6, "distance")}}))},
+            {"Advanced_parameters", forMode(BaseDictionary::dictionaryWithKeysAndValues({
+                                        {"Ascent_rate", rate},
+                                        {"Ascent_rate_between_deco_stops", rate},
+                                        {"Ascent_rate_last_stop_to_surface", rate},
+                                    }))},
+        }));
+        parameters->setGradientFactors(settings.low, settings.high);
+    }
+    parameters->setUnitsMode(settings.isImperial ? UnitsMode::Imperial : UnitsMode::Metric);
+    return parameters;
+}
+
+// Plans the dives as a series and answers what is wrong with them.
+std::string faultsOf(const std::vector<PlannedDive>& dives, const Settings& settings) {
+    BaseAutoreleasePool pool;
+    const auto parameters = parametersFor(settings);
+    for (const PlannedDive& dive : dives)
+        parameters->addDive(diveParameters(dive));
+    const auto computer = makeObject<SaturationComputer>(parameters);
+    computer->computeDives();
+    Diver diver(standardAtmosphere);
+    std::ostringstream faults;
+    for (uint32_t i = 0; i < dives.size(); ++i) {
+        const auto planned = ComputationParameters::Dives::objectAtIndex(parameters->getDives(), i);
+        const auto computed = ComputedDives::objectAtIndex(computer->getComputedDives(), i);
+        if (i > 0)
+            diver.breathe(standardAtmosphere, 0.79, 0, planned->getSurfaceIntervalDuration());
+        const Inspection inspection(diver, *planned, *computed, settings.high);
+        if (!inspection.faults().empty())
+            faults << "\n"
+                   << dives[i] << ", GF " << settings.low << "/" << settings.high
+                   << (settings.isHurried ? " in a hurry: " : ": ") << stopsOf(*computed)
+                   << inspection.faults();
+    }
+    return faults.str();
+}
+
+// Gases and the greatest depth for the first of them.
+struct Equipment {
+    std::vector<const char*> gases;
+    double deepest;
+    DiveMode mode = DiveMode::OpenCircuit;
+};
+const Equipment equipments[] = {
+    {{"Air"}, 54},
+    {{"EAN 32"}, 33},
+    {{"Air", "EAN 50"}, 54},
+    {{"Trimix 21/35", "EAN 50", "Oxygen"}, 54},
+    {{"Trimix 18/45", "EAN 50", "Oxygen"}, 66},
+    {{"Air", "EAN 40"}, 54},
+    {{"Trimix 18/45", "EAN 36", "EAN 80"}, 66},
+    {{"Trimix 15/55", "EAN 32", "EAN 60"}, 75},
+    {{"Trimix 10/70", "Trimix 21/35", "EAN 50", "Oxygen"}, 100},
+    {{"Air"}, 45, DiveMode::ClosedCircuitRebreather},
+    {{"Trimix 10/50"}, 90, DiveMode::ClosedCircuitRebreather},
+    {{"Trimix 10/50", "Trimix 18/45", "EAN 50", "Oxygen"}, 66, DiveMode::Bailout},
+};
+// Plans dives, each with other settings than the one before, and fails for every schedule that is at fault.
+class Sweep {
+public:
+    void inspect(const std::vector<PlannedDive>& dives) {
+        constexpr std::pair<double, double> gradientFactors[] = {
+            {0.3, 0.85}, {0.5, 0.75}, {0.8, 0.8}, {1, 1}};
+        const auto [low, high] = gradientFactors[count_ % std::size(gradientFactors)];
+        const std::string faults = faultsOf(dives, {low, high, count_ % 7 == 6, count_ % 3 == 2});
+        ++count_;
+        EXPECT_EQ(faults, "");
+    }
+
+private:
+    uint32_t count_ = 0;
+};
+} // namespace
+
+TEST(ScheduleSweep, diversOfOneToThreeLevelsStayUnharmed) {
+    Sweep sweep;
+    for (const Equipment& equipment : equipments) {
+        const auto dive = [&](std::vector<PlannedLevel> levels, double altitude = 0, double interval = 0) {
+            return PlannedDive{std::move(levels), equipment.gases, equipment.mode, altitude, interval};
+        };
+        for (const double depth : {equipment.deepest, equipment.deepest * 0.7})
+            for (const double minutes : {12.0, 30.0, 55.0}) {
+                sweep.inspect({dive({{depth, minutes}}, 2000)});
+                sweep.inspect({dive({{depth, minutes}}), dive({{depth, minutes}}, 0, 60)});
+                for (const double second : {2.0, 3.0, 4.5, 6.0, 9.94, 10.0, 13.0})
+                    sweep.inspect({dive({{depth, minutes}, {second, 1}})});
+                sweep.inspect({dive({{depth, minutes}, {15, 5}, {4, 5}})});
+                sweep.inspect({dive({{depth, minutes}, {5, 5}, {depth / 2, 10}})});
+            }
+    }
+}
+
+TEST(ScheduleSweep, divesNearTheNoStopLimitsNeedNoMoreThanTheyGet) {
+    Sweep sweep;
+    for (const double depth : {12, 18, 24, 30, 36, 42})
+        for (double minutes = 4; minutes <= 60; minutes += 3)
+            sweep.inspect({{{{depth, minutes}}}});
+}
+
+TEST(ScheduleSweep, gasesThatLevelsNameAreBreathedWhereTheyCanBe) {
+    Sweep sweep;
+    for (const double minutes : {10.0, 25.0, 45.0})
+        for (const PlannedDive& dive : std::vector<PlannedDive>{
+                 {{{45, minutes, "Air"}, {6, 5, "Oxygen"}}, {"Air", "Oxygen"}},
+                 {{{60, minutes, "Trimix 18/45"}, {21, 5, "EAN 50"}, {6, 5, "Oxygen"}},
+                  {"Trimix 18/45", "EAN 50", "Oxygen"}},
+                 {{{80, minutes, "Trimix 10/70"}, {40, 5, "Trimix 21/35"}, {20, 5, "EAN 50"}},
+                  {"Trimix 10/70", "Trimix 21/35", "EAN 50"}},
+                 {{{20, minutes, "EAN 50"}, {50, 10, "Trimix 18/45"}}, {"EAN 50", "Trimix 18/45"}},
+                 {{{6, minutes, "Oxygen"}, {45, 10, "Air"}, {6, 5, "Oxygen"}, {30, 10}}, {"Air", "Oxygen"}},
+                 {{{80, minutes, "Trimix 10/70"}, {30, 5}, {50, 10}}, {"Trimix 10/70", "EAN 50", "Oxygen"}},
+             })
+            sweep.inspect({dive});
+}

@@ -15,6 +15,7 @@ public:
     explicit BaseDocumentPage(BaseDocumentRenderer& renderer);
 
     PN<BaseDocumentRenderer> renderer() const;
+    NN<BaseDocumentStyle> styleNamed(const PN<BaseString>& name) const;
     int32_t pageNumber() const { return pageNumber_; } // from 1; -1 for a template
     PageSize pageSize() const { return pageSize_; }
     PageOrientation pageOrientation() const { return pageOrientation_; }
@@ -60,6 +61,7 @@ private:
     bool check(bool condition, TextView message, ValidationSeverity severity = ValidationSeverity::Warning);
     bool requireFont();
     DocumentPoint toPage(DocumentPoint point) const { return point + drawingArea_.origin(); }
+    NN<DocumentPolygon> toPage(const DocumentPolygon& polygon) const;
     DocumentRect toPage(const DocumentRect& rect) const { return rect.movedBy(drawingArea_.origin()); }
     DocumentCanvas::Painting painting() const { return {isFilling_, isStroking_}; }
 

@@ -81,10 +81,10 @@ public:
     BaseDocumentStylesPool();
 
     // The style of that name, else "default"; null means "default" too.
-    const NN<BaseDocumentStyle>& styleNamed(const PN<BaseString>& name) const;
+    NN<BaseDocumentStyle> styleNamed(const PN<BaseString>& name) const;
     PN<BaseDocumentStyle> existingStyle(const PN<BaseString>& name) const;
     // False when the new name is taken, and for "default".
-    bool renameStylePoolEntry(const NN<BaseString>& oldName, const NN<BaseString>& newName);
+    bool rename(const NN<BaseString>& oldName, const NN<BaseString>& newName);
 
     // BaseSerializableModuleAbstract; styles by name, which replace those that are there
     bool loadFromDictionary(const NN<BaseDictionary>& dictionary) override;

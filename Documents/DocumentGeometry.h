@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Documents/BasePolygon.h"
+#include "Graphics/BasePolygon.h"
 
 // Geometry of documents, in points (1/72 inch). The origin is the page's lower left corner, y grows upwards.
 using DocumentPoint = BasePointT<double>;

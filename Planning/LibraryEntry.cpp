@@ -3,7 +3,6 @@
 
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/IO/BaseFile.h"
-#include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/BaseLocalizationManager.h"
@@ -11,6 +10,7 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Host/Halcyra.h"
+#include "Planning/HalcyraInterface.h"
 #include "Platform/Environment.h"
 
 namespace {
@@ -47,7 +47,7 @@ void hcStart(const char* storageRoot) {
         setApplicationKind(17);
         setUpStorage(BaseString::stringWithBytes(storageRoot));
         ConfigurationManager::connectServices();
-        HeadlessInterfaceAPIManager::getAPIManager();
+        HalcyraInterface::sharedInstance();
     });
 }
 

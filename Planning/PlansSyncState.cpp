@@ -65,7 +65,7 @@ NN<BaseString> safePlanFileName(const NN<BaseString>& name) {
         safe,
         [](char character) { return isForbiddenInFileNames(character) || isControlCharacter(character); },
         '-');
-    constexpr size_t longest = 240; // bytes; file systems take 255, and an extension follows
+    constexpr size_t longest = 240; // bytes; file systems take 255, and ".diveplan" follows
     if (safe.size() > longest) {
         size_t end = longest;
         while (end > 0 && (safe[end] & 0xC0) == 0x80) // within a character

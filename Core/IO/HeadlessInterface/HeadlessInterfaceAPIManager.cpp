@@ -1,6 +1,9 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 
+#include "Core/IO/HeadlessInterface/HeadlessInterfaceTargetDialog.h"
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTargetUtility.h"
+#include "Core/IO/HeadlessInterface/KeyboardTarget.h"
+#include "Core/IO/HeadlessInterface/TokenFieldTarget.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/LockedPointer.h"
@@ -20,6 +23,9 @@ NN<HeadlessInterfaceAPIManager> HeadlessInterfaceAPIManager::getAPIManager() { r
 // The targets that every host may use. Those of the dive planner join in Planning/HalcyraInterface.cpp.
 HeadlessInterfaceAPIManager::HeadlessInterfaceAPIManager() {
     registerTarget(makeObject<HeadlessInterfaceTargetUtility>());
+    registerTarget(makeObject<KeyboardTarget>());
+    registerTarget(HeadlessInterfaceTargetDialog::sharedInstance());
+    registerTarget(TokenFieldTarget::sharedInstance());
 }
 
 void HeadlessInterfaceAPIManager::registerTarget(const NN<HeadlessInterfaceTarget>& target) {

@@ -2,6 +2,8 @@
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIHandlerAbstract.h"
 
+class BaseColor;
+
 // A named group of operations that the host calls: {"target": "Tides", "api": "near", "parameters": {...}}. A
 // subclass adds its handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager and lives
 // as long as the process. Handlers run on the calling host thread, several at once when several threads call.
@@ -16,6 +18,11 @@ public:
     // Runs one API and answers its result. A failure sets the status, is logged and answers null.
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
                            const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status);
+
+    // Asks the host to show an alert, in the user's language. Without a button text there is an "ok".
+    static void presentUserAlert(const NN<BaseString>& title, const NN<BaseString>& message,
+                                 const PN<BaseString>& button = nullptr,
+                                 const PN<BaseColor>& textColor = nullptr);
 
 protected:
     explicit HeadlessInterfaceTarget(const NN<BaseString>& name);

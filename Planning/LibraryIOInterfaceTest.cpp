@@ -1,0 +1,123 @@
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseDictionary.h"
+#include "Core/Utility/JSONParser.h"
+#include "Host/Halcyra.h"
+
+#include <gmock/gmock.h>
+
+using testing::HasSubstr;
+
+namespace {
+struct Answer {
+    uint32_t code;
+    std::string text;
+};
+
+Answer ask(const char* request) {
+    std::vector<char> buffer(8 << 20);
+    auto size = static_cast<uint32_t>(buffer.size());
+    const uint32_t code = callLibrary(request, buffer.data(), &size);
+    return {code, buffer.data()};
+}
+
+PN<BaseDictionary> resultsOf(const char* request) {
+    const auto [code, text] = ask(request);
+    EXPECT_EQ(code, 0u) << text;
+    return BaseDictionary::dictionaryForKey(asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(text))),
+                                            "Results");
+}
+
+constexpr const char level[] = R"({"Instruction_type": "Level", "Depth": {"type": "distance", "value": 30},
+    "Duration": {"type": "time", "value": 1500}})";
+
+std::string planRequest(const char* api, const std::string& dive, const char* computation = "{}",
+                        const char* more = "") {
+    return std::string(R"({"api": ")") + api + R"(", "parameters": {"Computation_parameters": )" + computation +
+           R"(, "Diveplan_parameters": )" + dive + more + "}}";
+}
+} // namespace
+
+TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
+    const std::string levels = std::string(R"({"Instructions": [)") + level + "]}";
+    const struct {
+        std::string request;
+        uint32_t code;
+        const char* text;
+    } cases[] = {
+        {"", 6, "Input is not a valid JSON and/or is missing API"},
+        {"[1]", 6, "Input is not a valid JSON and/or is missing API"},
+        {R"({"api": "dive_plan"})", 6, "Input is not a valid JSON and/or is missing API"},
+        {R"({"api": "Dive_plan", "parameters": {}})", 3, "Requested API is not valid"},
+        {R"({"api": "dive_plan", "parameters": {"Diveplan_parameters": 5}})", 5,
+         R"("Diveplan_parameters" : "Missing parameter")"},
+        {planRequest("dive_plan", "{}"), 5, R"("Instructions" : "Missing parameter")"},
+        {planRequest("dive_plan", levels, R"({"Diver_parameters": {"GF_low": 7}})"), 5, R"("GF_low" : ")"},
+        {planRequest("max_bottom_time", levels, "{}", R"(, "depth": 1e9)"), 5, R"("depth" : ")"},
+        {planRequest("max_bottom_time", levels, "{}", R"(, "depth": -3)"), 5, R"("depth" : ")"},
+        {planRequest("plan_parameters_summary", "[]"), 5, "Missing or unreadable parameters"},
+        {R"({"api": "gas_blend_limits", "parameters": {}})", 0, "Unknown library error"},
+    };
+    for (const auto& [request, code, text] : cases) {
+        const Answer answer = ask(request.c_str());
+        EXPECT_EQ(answer.code, code) << request;
+        EXPECT_THAT(answer.text, HasSubstr(text)) << request;
+    }
+}
+
+TEST(LibraryIOInterfaceTest, fillsTheHostsBuffer) {
+    constexpr char request[] = R"({"api": "nothing", "parameters": {}})";
+    uint32_t size = 5;
+    EXPECT_EQ(callLibrary(request, nullptr, &size), 7u);
+    EXPECT_EQ(size, 5u);
+    EXPECT_EQ(ask(nullptr).code, 6u);
+
+    const std::string whole = ask(request).text;
+    std::vector<char> buffer(whole.size() + 1, 'x');
+    size = static_cast<uint32_t>(whole.size());
+    EXPECT_EQ(callLibrary(request, buffer.data(), &size), 8u); // no room for the end of the text
+    EXPECT_EQ(size, whole.size());
+    EXPECT_EQ(buffer[0], 'x');
+    size = static_cast<uint32_t>(buffer.size());
+    EXPECT_EQ(callLibrary(request, buffer.data(), &size), 3u);
+    EXPECT_EQ(buffer.data(), whole);
+
+    static std::string answer;
+    hcCallLibrary(request, [](const char* text) { answer = text; });
+    EXPECT_EQ(answer, "Error 3");
+}
+
+TEST(LibraryIOInterfaceTest, describesAPlanForLists) {
+    BaseAutoreleasePool pool;
+    const std::string dive = std::string(R"({"Instructions": [)") + level + R"(, {"Instruction_type": "Level",
+        "Depth": {"type": "distance", "value": 6}, "Duration": {"type": "time", "value": 90}, "GasBlend":
+        "Oxygen"}], "Gas_blends_available": [{"O2_PP": 1, "N2_PP": 0, "He_PP": 0},
+        {"O2_PP": 0.21, "N2_PP": 0.79, "He_PP": 0}]})";
+    const PN<BaseDictionary> summary = resultsOf(planRequest("plan_parameters_summary", dive).c_str());
+    const auto text = [&](KeyRef key) { return std::string(BaseDictionary::stringForKey(summary, key)->text()); };
+    EXPECT_EQ(text("levels"), "30 m · 25 min · AIR, 6 m · 2 min · OXYGEN");
+    EXPECT_EQ(text("gases"), "AIR, OXYGEN");
+    EXPECT_EQ(text("conservatism"), "GF 50/75");
+    EXPECT_EQ(text("conditions"), "SALT_WATER · 0 m");
+}
+
+TEST(LibraryIOInterfaceTest, chartsAPlan) {
+    BaseAutoreleasePool pool;
+    const std::string dive = std::string(R"({"Instructions": [)") + level + "]}";
+    const PN<BaseDictionary> chart = BaseDictionary::dictionaryForKey(
+        resultsOf(planRequest("dive_plan_chart", dive, "{}", R"(, "plan_index": -3)").c_str()), "chart");
+    const PN<BaseArray> times = BaseDictionary::arrayForKey(chart, "t");
+    for (const char* name : {"depth", "ceiling_gf100", "ceiling_gf", "tissue"})
+        EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(chart, BaseString::stringWithBytes(name))),
+                  BaseArray::count(times));
+    EXPECT_EQ(BaseArray::doubleAtIndex(times, 0), 0);
+    EXPECT_EQ(BaseDictionary::doubleForKey(chart, "max_depth"), 30);
+    EXPECT_EQ(BaseArray::doubleAtIndex(times, BaseArray::count(times) - 1), BaseDictionary::doubleForKey(chart, "duration"));
+    // The diver keeps below the ceiling of his gradient factors, as far as stops are rounded.
+    const PN<BaseArray> depths = BaseDictionary::arrayForKey(chart, "depth");
+    const PN<BaseArray> ceilings = BaseDictionary::arrayForKey(chart, "ceiling_gf");
+    for (uint32_t i = 0; i < BaseArray::count(times); ++i)
+        EXPECT_GE(BaseArray::doubleAtIndex(depths, i) + 0.15, BaseArray::doubleAtIndex(ceilings, i))
+            << BaseArray::doubleAtIndex(times, i);
+    EXPECT_EQ(BaseDictionary::count(resultsOf(planRequest("dive_plan_chart", dive, "{}", R"(, "plan_index": 1)").c_str())),
+              0u);
+}

@@ -6,11 +6,13 @@
 
 namespace {
 constexpr std::array sidesInOrder{BorderSide::top, BorderSide::right, BorderSide::bottom, BorderSide::left};
-constexpr std::array linesInOrder{BorderLine::center_horizontal, BorderLine::center_vertical, BorderLine::diagonal_up,
-                                  BorderLine::diagonal_down};
+constexpr std::array linesInOrder{BorderLine::center_horizontal, BorderLine::center_vertical,
+                                  BorderLine::diagonal_up, BorderLine::diagonal_down};
 
 // "center-horizontal"
-NN<BaseString> layoutKey(BorderLine line) { return BaseString::replacingCharacterOf(nameOf(line), '_', '-'); }
+NN<BaseString> layoutKey(BorderLine line) {
+    return BaseString::replacingCharacterOf(nameOf(line), '_', '-');
+}
 
 PN<BaseColor> colorForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
     return BaseColor::colorWithHexString(BaseDictionary::stringForKey(dictionary, key));
@@ -54,7 +56,8 @@ bool BaseDocumentBorderStyle::loadFromDictionary(const NN<BaseDictionary>& dicti
     const bool hasOneColor = !colors && BaseDictionary::stringForKey(dictionary, "color");
     for (const BorderSide name : sidesInOrder) {
         Side& side = sides_[static_cast<size_t>(name)];
-        side.thickness = thicknesses ? thicknessForKey(thicknesses, nameOf(name)) : thicknessForKey(dictionary, "thickness");
+        side.thickness = thicknesses ? thicknessForKey(thicknesses, nameOf(name))
+                                     : thicknessForKey(dictionary, "thickness");
         if (hasOneColor)
             side.color = colorForKey(dictionary, "color");
         else if (colors)

@@ -9,7 +9,8 @@ bool BaseDocumentFont::loadFromDictionary(const NN<BaseDictionary>& dictionary) 
     } else {
         DebugManager::log(LogLevel::Warning, "No font specified. Will default to %s", name_);
     }
-    const PN<BaseColor> color = BaseColor::colorWithHexString(BaseDictionary::stringForKey(dictionary, "fill-color"));
+    const PN<BaseColor> color =
+        BaseColor::colorWithHexString(BaseDictionary::stringForKey(dictionary, "fill-color"));
     fillColor_ = color ? color.nonNull() : BaseColor::blackColor();
     size_ = static_cast<float>(BaseDictionary::doubleForKey(dictionary, "size", 12));
     alignment_ = valueNamed(BaseDictionary::stringForKey(dictionary, "alignment"), TextAlignment::left);

@@ -48,8 +48,8 @@ bool BaseDocumentFrame::loadFromDictionary(const NN<BaseDictionary>& dictionary)
 NN<BaseDictionary> BaseDocumentFrame::saveToDictionary() const {
     const NN<BaseDictionary> dictionary = BaseDocumentItem::saveToDictionary();
     if (rect_.width > 0 && rect_.height > 0 && !std::isnan(rect_.x + rect_.y))
-        dictionary->setObjectForKey(BaseString::stringWithFormat("%.15g %.15g x %.15g %.15g", rect_.x, rect_.y,
-                                                                 rect_.width, rect_.height),
+        dictionary->setObjectForKey(BaseString::stringWithFormat("%.15g %.15g x %.15g %.15g", rect_.x,
+                                                                 rect_.y, rect_.width, rect_.height),
                                     "rect");
     return dictionary;
 }
@@ -126,7 +126,7 @@ double begin(Place place, double room, double length) {
 std::pair<Place, Place> placesOf(BackgroundImageAlignment alignment) {
     using enum Place;
     constexpr std::pair<Place, Place> places[] = {
-        {Middle, Middle}, {Begin, End},    {Middle, End},  {End, End},     {End, Middle},
+        {Middle, Middle}, {Begin, End},    {Middle, End},  {End, End},      {End, Middle},
         {End, Begin},     {Middle, Begin}, {Begin, Begin}, {Begin, Middle},
     };
     return places[static_cast<size_t>(alignment)];
@@ -152,6 +152,6 @@ void BaseDocumentFrame::drawBackgroundImage(BaseDocumentPage& page, BaseDocument
             height = width / ratio;
     }
     const auto [horizontal, vertical] = placesOf(style.backgroundImageAlignment());
-    page.drawImage(image, {room.x + begin(horizontal, room.width, width), room.y + begin(vertical, room.height, height),
-                           width, height});
+    page.drawImage(image, {room.x + begin(horizontal, room.width, width),
+                           room.y + begin(vertical, room.height, height), width, height});
 }

@@ -55,7 +55,8 @@ void BaseDocumentItem::registerItemType(const NN<BaseString>& type, Factory fact
 }
 
 PN<BaseDocumentItem> BaseDocumentItem::itemFromDictionary(const NN<BaseDictionary>& dictionary,
-                                                          const NN<BaseString>& name, const BaseDocumentItem& parent) {
+                                                          const NN<BaseString>& name,
+                                                          const BaseDocumentItem& parent) {
     PN<BaseDocumentItem> item = newItemOfType(BaseDictionary::stringForKey(dictionary, "type"));
     if (!item)
         item = parent.newDefaultChild();
@@ -92,14 +93,16 @@ void BaseDocumentItem::loadChild(const NN<BaseString>& name, const PN<BaseObject
     }
     const PN<BaseDictionary> dictionary = asBaseDictionary(value);
     if (!dictionary) {
-        DebugManager::log(LogLevel::Error, "Ignoring item %S as it is neither a reference nor a dictionary", name);
+        DebugManager::log(LogLevel::Error, "Ignoring item %S as it is neither a reference nor a dictionary",
+                          name);
         return;
     }
     if (const PN<BaseDocumentItem> item = itemFromDictionary(dictionary.nonNull(), name, *this)) {
         children_[key] = item;
         return;
     }
-    DebugManager::log(LogLevel::Warning, "Item %S of type %S could not be loaded. It is kept but not rendered", name,
+    DebugManager::log(LogLevel::Warning,
+                      "Item %S of type %S could not be loaded. It is kept but not rendered", name,
                       BaseDictionary::stringForKey(dictionary, "type"));
     unloadedChildren_[key] = dictionary;
 }
@@ -113,7 +116,8 @@ NN<BaseDictionary> BaseDocumentItem::saveToDictionary() const {
     for (const auto& [name, unloaded] : unloadedChildren_)
         children->setObjectForKey(unloaded, BaseString::stringWithText(name));
     for (const auto& [name, item] : children_)
-        children->setObjectForKey(item ? PN<BaseObject>(item->encodeToDictionary()) : BaseString::emptyString(),
+        children->setObjectForKey(item ? PN<BaseObject>(item->encodeToDictionary())
+                                       : BaseString::emptyString(),
                                   BaseString::stringWithText(name));
     dictionary->setObjectForKey(children, childrenKey());
     return dictionary;
@@ -142,7 +146,8 @@ PN<BaseDocumentItem> BaseDocumentItem::resolveReference(const std::string& name,
     return nullptr;
 }
 
-NN<BaseTypedArray<BaseDocumentItem>> BaseDocumentItem::resolvedChildren(BaseDocumentLayoutStructure* layout) const {
+NN<BaseTypedArray<BaseDocumentItem>>
+BaseDocumentItem::resolvedChildren(BaseDocumentLayoutStructure* layout) const {
     auto items = makeObject<BaseTypedArray<BaseDocumentItem>>();
     for (const auto& [name, item] : children_)
         items->addObject(item ? PN<BaseDocumentItem>(item) : resolveReference(name, layout));
@@ -238,7 +243,9 @@ PN<BaseDocumentImage> BaseDocumentItem::backgroundImage(BaseDocumentPage&) const
             return image;
     }
     const auto child = children_.find("image");
-    return child == children_.end() ? nullptr : PN<BaseDocumentImage>(dynamic_cast<BaseDocumentImage*>(child->second.get()));
+    return child == children_.end()
+               ? nullptr
+               : PN<BaseDocumentImage>(dynamic_cast<BaseDocumentImage*>(child->second.get()));
 }
 
 // Resources

@@ -19,8 +19,8 @@ NN<BaseDocumentStyle> BaseDocumentPage::styleNamed(const PN<BaseString>& name) c
 DocumentRect BaseDocumentPage::sheetFor(PageSize size, PageOrientation orientation) {
     constexpr struct {
         double width, height;
-    } sheets[] = {{612, 792}, {612, 1008}, {842, 1190}, {595, 842}, {420, 595}, {709, 1001}, {499, 709},
-                  {522, 756}, {289, 430},  {289, 575},  {360, 504}, {297, 684}};
+    } sheets[] = {{612, 792}, {612, 1008}, {842, 1190}, {595, 842}, {420, 595}, {709, 1001},
+                  {499, 709}, {522, 756},  {289, 430},  {289, 575}, {360, 504}, {297, 684}};
     if (size == PageSize::Undefined)
         return {0, 0, 100, 100};
     const auto [width, height] = sheets[static_cast<size_t>(size)];
@@ -30,7 +30,8 @@ DocumentRect BaseDocumentPage::sheetFor(PageSize size, PageOrientation orientati
 
 void BaseDocumentPage::setSize(PageSize size, PageOrientation orientation) {
     if (canvas_) {
-        DebugManager::log(LogLevel::Error, "Can't update page size after the backend canvas has been created");
+        DebugManager::log(LogLevel::Error,
+                          "Can't update page size after the backend canvas has been created");
         return;
     }
     pageSize_ = size;
@@ -45,12 +46,15 @@ void BaseDocumentPage::open(std::unique_ptr<DocumentCanvas> canvas, int32_t page
     isDryRun_ = isDryRun;
 }
 
+PageOrientation BaseDocumentPage::orientationNamed(const PN<BaseString>& name) {
+    return name ? static_cast<PageOrientation>(namesOf(PageOrientation()).convert(name))
+                : PageOrientation::undefined;
+}
+
 bool BaseDocumentPage::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     if (!canvas_) {
         pageSize_ = valueNamed(BaseDictionary::stringForKey(dictionary, "page-size"), PageSize::Undefined);
-        const PN<BaseString> orientation = BaseDictionary::stringForKey(dictionary, "page-orientation");
-        pageOrientation_ = orientation ? static_cast<PageOrientation>(namesOf(PageOrientation()).convert(orientation))
-                                       : PageOrientation::undefined;
+        pageOrientation_ = orientationNamed(BaseDictionary::stringForKey(dictionary, "page-orientation"));
     }
     return BaseDocumentItem::loadFromDictionary(dictionary);
 }
@@ -66,7 +70,8 @@ NN<BaseDictionary> BaseDocumentPage::saveToDictionary() const {
 
 void BaseDocumentPage::reportIssue(TextView text, ValidationSeverity severity) {
     if (const PN<BaseDocumentRenderer> owner = renderer())
-        owner->addValidationMessage(BaseString::stringWithFormat("On page %d: %s", pageNumber_, text), severity);
+        owner->addValidationMessage(BaseString::stringWithFormat("On page %d: %s", pageNumber_, text),
+                                    severity);
     else
         DebugManager::log(LogLevel::Warning, "Page without document: %s", text);
 }
@@ -117,7 +122,8 @@ void BaseDocumentPage::drawCircle(DocumentPoint center, double radius) {
 
 void BaseDocumentPage::drawLine(DocumentPoint from, DocumentPoint to) {
     if (check(isStroking_, "Attempt to draw a line with an invalid stroke style") && paints())
-        canvas_->polyline(*makeObject<DocumentPolygon>(std::initializer_list<DocumentPoint>{toPage(from), toPage(to)}));
+        canvas_->polyline(
+            *makeObject<DocumentPolygon>(std::initializer_list<DocumentPoint>{toPage(from), toPage(to)}));
 }
 
 NN<DocumentPolygon> BaseDocumentPage::toPage(const DocumentPolygon& polygon) const {
@@ -134,7 +140,8 @@ void BaseDocumentPage::drawPolyline(const DocumentPolygon& polyline) {
 }
 
 void BaseDocumentPage::drawMultiPolygon(const NN<DocumentPolygons>& rings) {
-    if (!check(isFilling_ || isStroking_, "Attempt to draw a polygon with an invalid stroke and fill style") ||
+    if (!check(isFilling_ || isStroking_,
+               "Attempt to draw a polygon with an invalid stroke and fill style") ||
         !paints())
         return;
     const auto moved = makeObject<DocumentPolygons>();
@@ -151,21 +158,25 @@ void BaseDocumentPage::drawImage(BaseDocumentImage& image, const DocumentRect& r
 // Text
 
 namespace {
-bool isEmpty(const PN<BaseString>& text) { return !text || text->length() == 0; }
+bool isEmpty(const PN<BaseString>& text) {
+    return !text || text->length() == 0;
+}
 } // namespace
 
-void BaseDocumentPage::drawTextInRect(const PN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect) {
+void BaseDocumentPage::drawTextInRect(const PN<BaseString>& text, TextAlignment alignment,
+                                      const DocumentRect& rect) {
     if (!isEmpty(text) && requireFont() && paints())
         canvas_->textInRect(text.nonNull(), alignment, toPage(rect));
 }
 
-void BaseDocumentPage::drawRichText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect) {
+void BaseDocumentPage::drawRichText(const NN<RichTexts>& runs, TextAlignment alignment,
+                                    const DocumentRect& rect) {
     if (BaseArray::count(runs) > 0 && requireFont() && paints())
         canvas_->richText(runs, alignment, toPage(rect));
 }
 
-void BaseDocumentPage::drawTextAtPoint(const PN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
-                                       double angle) {
+void BaseDocumentPage::drawTextAtPoint(const PN<BaseString>& text, TextAlignment alignment,
+                                       DocumentPoint point, double angle) {
     if (!isEmpty(text) && requireFont() && paints())
         canvas_->rotatedText(text.nonNull(), alignment, toPage(point), angle);
 }
@@ -181,7 +192,8 @@ uint32_t BaseDocumentPage::charsFittingWidth(const NN<BaseString>& text, const N
     return canvas_ ? canvas_->charsFitting(text, font, width) : 0;
 }
 
-double BaseDocumentPage::wrappedTextHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) {
+double BaseDocumentPage::wrappedTextHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,
+                                           double width) {
     return canvas_ ? canvas_->wrappedHeight(text, font, width) : 0;
 }
 

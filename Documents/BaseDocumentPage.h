@@ -24,6 +24,8 @@ public:
     void open(std::unique_ptr<DocumentCanvas> canvas, int32_t pageNumber, bool isDryRun);
     void setSize(PageSize size, PageOrientation orientation);
     static DocumentRect sheetFor(PageSize size, PageOrientation orientation);
+    // Null is undefined; throws for a text that names none.
+    static PageOrientation orientationNamed(const PN<BaseString>& name);
     // "On page 3: ..." among the renderer's messages.
     void reportIssue(TextView text, ValidationSeverity severity);
 

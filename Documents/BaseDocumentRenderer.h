@@ -51,9 +51,7 @@ public:
     void addValidationMessage(TextView text, ValidationSeverity severity);
 
     const NN<BaseDocumentLayoutStructure>& layout() const { return layout_; }
-    NN<BaseDocumentStyle> styleNamed(const PN<BaseString>& name) const {
-        return styles_->styleNamed(name);
-    }
+    NN<BaseDocumentStyle> styleNamed(const PN<BaseString>& name) const { return styles_->styleNamed(name); }
     bool renameStyleEverywhere(const NN<BaseString>& oldName, const NN<BaseString>& newName);
 
     // While it renders

@@ -6,7 +6,9 @@
 
 // A style
 
-BaseDocumentStyle::BaseDocumentStyle() { setName("default"_S); }
+BaseDocumentStyle::BaseDocumentStyle() {
+    setName("default"_S);
+}
 
 NN<BaseDocumentStyle> BaseDocumentStyle::debugFramesStyle() {
     static constinit LazyStaticPointer<BaseDocumentStyle> shared([] {
@@ -26,13 +28,21 @@ PN<Value> BaseDocumentStyle::inherited(Owned<Value> BaseDocumentStyle::*value) c
     return nullptr;
 }
 
-PN<BaseColor> BaseDocumentStyle::backgroundColor() const { return inherited(&BaseDocumentStyle::backgroundColor_); }
+PN<BaseColor> BaseDocumentStyle::backgroundColor() const {
+    return inherited(&BaseDocumentStyle::backgroundColor_);
+}
 PN<BaseDocumentImage> BaseDocumentStyle::backgroundImage() const {
     return inherited(&BaseDocumentStyle::backgroundImage_);
 }
-PN<BaseDocumentBorderStyle> BaseDocumentStyle::borders() const { return inherited(&BaseDocumentStyle::borders_); }
-PN<BaseDocumentFont> BaseDocumentStyle::valueFont() const { return inherited(&BaseDocumentStyle::valueFont_); }
-PN<BaseDocumentFont> BaseDocumentStyle::titleFont() const { return inherited(&BaseDocumentStyle::titleFont_); }
+PN<BaseDocumentBorderStyle> BaseDocumentStyle::borders() const {
+    return inherited(&BaseDocumentStyle::borders_);
+}
+PN<BaseDocumentFont> BaseDocumentStyle::valueFont() const {
+    return inherited(&BaseDocumentStyle::valueFont_);
+}
+PN<BaseDocumentFont> BaseDocumentStyle::titleFont() const {
+    return inherited(&BaseDocumentStyle::titleFont_);
+}
 
 uint8_t BaseDocumentStyle::cellMode() const {
     for (const BaseDocumentStyle* style = this; style; style = style->parentStyle())
@@ -81,9 +91,10 @@ const BaseDocumentStyle* BaseDocumentStyle::parentStyle() const {
     for (const BaseDocumentStyle* style = parent; style; style = style->parentByName())
         if (style == this || ++length > longestChain) {
             isInCycle_ = true;
-            DebugManager::log(LogLevel::Error,
-                              "Style %S inherits from %S, which leads to an inheritance cycle. Inheritance ignored",
-                              name(), parentName_);
+            DebugManager::log(
+                LogLevel::Error,
+                "Style %S inherits from %S, which leads to an inheritance cycle. Inheritance ignored", name(),
+                parentName_);
             return nullptr;
         }
     return parent;
@@ -110,10 +121,11 @@ bool BaseDocumentStyle::loadFromDictionary(const NN<BaseDictionary>& dictionary)
         const PN<BaseColor> color = BaseColor::colorWithHexString(text);
         backgroundColor_ = color && color->alpha() != 0 ? color : nullptr;
     }
-    backgroundImageMode_ =
-        valueNamed(BaseDictionary::stringForKey(dictionary, "background-image-mode"), BackgroundImageMode::fit);
-    backgroundImageAlignment_ = valueNamed(BaseDictionary::stringForKey(dictionary, "background-image-alignment"),
-                                           BackgroundImageAlignment::center_center);
+    backgroundImageMode_ = valueNamed(BaseDictionary::stringForKey(dictionary, "background-image-mode"),
+                                      BackgroundImageMode::fit);
+    backgroundImageAlignment_ =
+        valueNamed(BaseDictionary::stringForKey(dictionary, "background-image-alignment"),
+                   BackgroundImageAlignment::center_center);
     const int32_t cellMode = BaseDictionary::intForKey(dictionary, "cell-mode", -1);
     cellMode_ = cellMode >= 0 && cellMode <= INT8_MAX ? static_cast<int8_t>(cellMode) : -1;
     return BaseDocumentItem::loadFromDictionary(dictionary);
@@ -140,7 +152,9 @@ NN<BaseDictionary> BaseDocumentStyle::saveToDictionary() const {
 
 // The pool
 
-BaseDocumentStylesPool::BaseDocumentStylesPool() { add(makeObject<BaseDocumentStyle>(), "default"_S); }
+BaseDocumentStylesPool::BaseDocumentStylesPool() {
+    add(makeObject<BaseDocumentStyle>(), "default"_S);
+}
 
 void BaseDocumentStylesPool::add(const NN<BaseDocumentStyle>& style, const NN<BaseString>& name) {
     style->pool_ = this;

@@ -61,8 +61,12 @@ TEST_F(SettingsCollectionTest, rendersWhatTheScreenShows) {
     units->pinnedItem = "deep"_S;
     const std::string text = rendered(units);
     EXPECT_THAT(text, HasSubstr(R"("id_absolute":"halcyra.units")"));
-    EXPECT_THAT(text, HasSubstr(R"("items":[{"id":"shallow","label_primary":"kDepth|%d m","rank":"Primary",)"
-                                R"("disabled":true,"badge_count":3,"badge_color":"#ff0000"}])"));
+    const PN<BaseArray> items = BaseDictionary::arrayForKey(units->encodeToDictionary(), "items");
+    ASSERT_EQ(BaseArray::count(items), 1U);
+    EXPECT_TRUE(BaseObject::isEqualObjects(
+        BaseArray::objectAtIndex(items, 0),
+        values(R"({"id":"shallow","label_primary":"kDepth|%d m","rank":"Primary","disabled":true,)"
+               R"("badge_count":3,"badge_color":"#ff0000"})")));
     EXPECT_THAT(text, Not(HasSubstr("pinned_item")));
     EXPECT_THAT(text, HasSubstr(R"("selected_tab":0)"));
 }

@@ -55,8 +55,9 @@ protected:
 
 class TokenFieldModelTest : public testing::Test {
 protected:
-    std::string state() const {
-        return std::string(BaseObject::toStringWithFormat(field->state(), TextFormat::hostJSON)->text());
+    std::string state(KeyRef key) const {
+        const PN<BaseObject> value = BaseDictionary::objectForKey(field->state(), key);
+        return std::string(BaseObject::toStringWithFormat(value, TextFormat::hostJSON)->text());
     }
 
     BaseAutoreleasePool pool;
@@ -66,26 +67,28 @@ protected:
 
 TEST_F(TokenFieldModelTest, completedWordsBecomeTokens) {
     field->setQuery("the wréck,re"_S);
-    EXPECT_THAT(state(), HasSubstr(R"("query":"re","tokens":[{"label":"WRECK"}])"));
+    EXPECT_EQ(state("query"), R"("re")");
+    EXPECT_EQ(state("tokens"), R"([{"label":"WRECK"}])");
     field->setQuery("sand re"_S); // what is no tag stays in the field
-    EXPECT_THAT(state(), HasSubstr(R"("query":"sand re","tokens":[{"label":"WRECK"}])"));
+    EXPECT_EQ(state("query"), R"("sand re")");
+    EXPECT_EQ(state("tokens"), R"([{"label":"WRECK"}])");
     EXPECT_EQ(field->changes, 1);
     field->setQuery("night dive "_S);
-    EXPECT_THAT(state(), HasSubstr(R"({"label":"NIGHT DIVE"})"));
+    EXPECT_THAT(state("tokens"), HasSubstr(R"({"label":"NIGHT DIVE"})"));
 }
 
 TEST_F(TokenFieldModelTest, suggestionsOfTheLastQueryArrive) {
     for (const char* query : {"w", "wr", "wre", "re"})
         field->setQuery(BaseString::stringWithBytes(query));
-    EXPECT_THAT(state(), HasSubstr(R"("searching":true)"));
+    EXPECT_EQ(state("searching"), "true");
     EXPECT_TRUE(comesTrue([&] {
         BaseEventLoop::sharedInstance()->runOnce();
-        return state().find(R"("suggestions":[{"label":"REEF"}],"searching":false)") != std::string::npos;
+        return state("searching") == "false" && state("suggestions") == R"([{"label":"REEF"}])";
     }));
     EXPECT_FALSE(field->acceptSuggestion(1));
     EXPECT_FALSE(field->acceptSuggestion(-1));
     EXPECT_TRUE(field->acceptSuggestion(0));
-    EXPECT_THAT(state(), HasSubstr(R"("query":"","tokens":[{"label":"REEF"}],"suggestions":[])"));
+    EXPECT_EQ(state("query") + state("tokens") + state("suggestions"), R"(""[{"label":"REEF"}][])");
 }
 
 TEST_F(TokenFieldModelTest, tokensMoveWithinTheField) {
@@ -95,7 +98,7 @@ TEST_F(TokenFieldModelTest, tokensMoveWithinTheField) {
     field->moveToken(-1, 0);
     EXPECT_EQ(field->changes, 1);
     field->moveToken(0, 1);
-    EXPECT_THAT(state(), HasSubstr(R"("tokens":[{"label":"REEF"},{"label":"WRECK"}])"));
+    EXPECT_EQ(state("tokens"), R"([{"label":"REEF"},{"label":"WRECK"}])");
     field->removeToken(5);
     field->removeToken(0);
     field->clear();

@@ -7,18 +7,26 @@
 namespace {
 constexpr double hypoxicPPO2 = 0.18; // atm; below it a gas does not keep a diver awake
 
-double withoutRoundingError(double fraction) { return std::abs(fraction) < 1e-9 ? 0 : fraction; }
+double withoutRoundingError(double fraction) {
+    return std::abs(fraction) < 1e-9 ? 0 : fraction;
+}
 
-int percent(double fraction) { return static_cast<int>(std::round(fraction * 100)); }
+int percent(double fraction) {
+    return static_cast<int>(std::round(fraction * 100));
+}
 
-int threeWay(double a, double b) { return (a > b) - (a < b); }
+int threeWay(double a, double b) {
+    return (a > b) - (a < b);
+}
 } // namespace
 
 GasBlend::GasBlend(double oxygenFraction, double heliumFraction)
     : oxygenFraction_(oxygenFraction), heliumFraction_(heliumFraction),
       nitrogenFraction_(withoutRoundingError(1 - oxygenFraction - heliumFraction)) {}
 
-NN<GasBlend> GasBlend::air() { return makeObject<GasBlend>(0.21, 0.0); }
+NN<GasBlend> GasBlend::air() {
+    return makeObject<GasBlend>(0.21, 0.0);
+}
 
 NN<GasBlend> GasBlend::newActiveAir() {
     const NN<GasBlend> gas = air();
@@ -31,8 +39,8 @@ NN<GasBlend> GasBlend::newActiveAir() {
 
 namespace {
 // The numbers of a name such as "Trimix 18/45" without its words; none when there are not `count` of them.
-std::vector<double> numbersOf(const NN<BaseString>& name, std::initializer_list<const char*> words, const char* separator,
-                              size_t count) {
+std::vector<double> numbersOf(const NN<BaseString>& name, std::initializer_list<const char*> words,
+                              const char* separator, size_t count) {
     NN<BaseString> rest = name;
     for (const char* word : words)
         rest = rest->stringByReplacingOccurrencesOfString(word, "");
@@ -60,7 +68,8 @@ PN<GasBlend> trimixNamed(const NN<BaseString>& name) {
         return nullptr;
     const double oxygen = mix[0], helium = mix[1];
     if (name->hasPrefix("TRIOX") && oxygen <= 21)
-        DebugManager::log(LogLevel::Warning, "Triox blend must have an O2 value of more than 21 %% -> %.1f", oxygen);
+        DebugManager::log(LogLevel::Warning, "Triox blend must have an O2 value of more than 21 %% -> %.1f",
+                          oxygen);
     if (oxygen < 3 || oxygen > 95 || helium < 5 || helium > 97 || oxygen + helium >= 100)
         return nullptr;
     return makeObject<GasBlend>(oxygen / 100, helium / 100);
@@ -131,8 +140,9 @@ NN<BaseString> GasBlend::getIconName() const {
 }
 
 NN<BaseArray> GasBlend::standardGasBlends() {
-    constexpr const char* names[] = {"Air",    "EAN 24", "EAN 28",       "EAN 32",       "EAN 36",     "EAN 40",
-                                     "EAN 50", "Oxygen", "Trimix 21/35", "Trimix 18/45", "Triox 24/35"};
+    constexpr const char* names[] = {"Air",          "EAN 24",       "EAN 28",     "EAN 32",
+                                     "EAN 36",       "EAN 40",       "EAN 50",     "Oxygen",
+                                     "Trimix 21/35", "Trimix 18/45", "Triox 24/35"};
     const NN<BaseArray> blends = makeObject<BaseArray>();
     for (const char* name : names) {
         const NN<BaseString> identifier = BaseString::stringWithBytes(name);
@@ -156,7 +166,8 @@ bool GasBlend::validate(const NN<BaseDictionary>& errors) const {
 bool GasBlend::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     oxygenFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "O2_PP", 0.21));
     heliumFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "He_PP", 0));
-    nitrogenFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "N2_PP", airNitrogenFraction));
+    nitrogenFraction_ =
+        withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "N2_PP", airNitrogenFraction));
     isActive_ = BaseDictionary::boolForKey(dictionary, "active");
     isSelected_ = BaseDictionary::boolForKey(dictionary, "selected");
     switchDepth_ = distanceFromDictionary(dictionary, "Switch_depth", NAN);
@@ -167,7 +178,8 @@ NN<BaseDictionary> GasBlend::saveToDictionary() const {
     const NN<BaseDictionary> result = makeObject<BaseDictionary>();
     const int oxygen = percent(oxygenFraction_);
     const bool isNitrox = !percent(heliumFraction_) && oxygen >= 22 && oxygen != 100;
-    result->setObjectForKey(isNitrox ? BaseString::stringWithFormat("EAN %d", oxygen) : getShortName(), "name");
+    result->setObjectForKey(isNitrox ? BaseString::stringWithFormat("EAN %d", oxygen) : getShortName(),
+                            "name");
     result->setDoubleForKey(oxygenFraction_, "O2_PP");
     result->setDoubleForKey(heliumFraction_, "He_PP");
     result->setDoubleForKey(nitrogenFraction_, "N2_PP");
@@ -187,8 +199,9 @@ bool GasBlend::isEqualToSameClass(const BaseObject& other) const {
 
 NN<BaseObject> GasBlend::textForFormat(uint16_t) const {
     const auto yesNo = [](bool value) { return value ? "yes" : "no"; };
-    return BaseString::stringWithFormat("O2: %.1f %%, He: %.1f %% active: %s current %s", oxygenFraction_ * 100,
-                                        heliumFraction_ * 100, yesNo(isActive_), yesNo(isSelected_));
+    return BaseString::stringWithFormat("O2: %.1f %%, He: %.1f %% active: %s current %s",
+                                        oxygenFraction_ * 100, heliumFraction_ * 100, yesNo(isActive_),
+                                        yesNo(isSelected_));
 }
 
 Owned<BaseObject> GasBlend::copy(CopyMode) const {
@@ -203,13 +216,16 @@ double GasBlend::getPPO2AtPressure(double pressure) const {
     return std::round(pascalToAtmosphere(pressure) * 100) * 0.01 * oxygenFraction_;
 }
 
-double GasBlend::getPressureForPPO2(double ppo2) const { return atmosphereToPascal(ppo2 / oxygenFraction_); }
+double GasBlend::getPressureForPPO2(double ppo2) const {
+    return atmosphereToPascal(ppo2 / oxygenFraction_);
+}
 
 double GasBlend::getMaximumOperatingDepth(double ppo2, WaterType water, double surfacePressure) const {
     return depthFromAbsolutePressure(getPressureForPPO2(ppo2), water, surfacePressure);
 }
 
-double GasBlend::getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure, double stopStep) const {
+double GasBlend::getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure,
+                                         double stopStep) const {
     if (std::isnan(switchDepth_))
         return NAN;
     double operatingDepth = getMaximumOperatingDepth(ppo2, water, surfacePressure);
@@ -230,22 +246,23 @@ GasDepthLimits GasBlend::getDepthLimits(double maximumPPO2, double endDepth, Wat
         depthFor(absolutePressureAtmAtDepth(endDepth, water, surfacePressure) / (1 - heliumFraction_));
     const double minimum = depthFor(hypoxicPPO2 / oxygenFraction_);
     const double minimumAt016 = depthFor(absolutelyHypoxicPPO2 / oxygenFraction_);
-    const double maximum = std::min(getMaximumOperatingDepth(maximumPPO2, water, surfacePressure), narcoticLimit);
+    const double maximum =
+        std::min(getMaximumOperatingDepth(maximumPPO2, water, surfacePressure), narcoticLimit);
     const double maximumAt16 =
         std::min(getMaximumOperatingDepth(absoluteMaximumPPO2, water, surfacePressure), narcoticLimit);
     if (!(maximum >= minimum && maximumAt16 >= minimumAt016))
         return {maximumPPO2, endDepth, NAN, NAN, NAN, NAN};
     return {maximumPPO2,
             endDepth,
-            std::ceil(minimum - slack),
-            std::ceil(minimumAt016 - slack),
+            std::ceil(minimum - slack) + 0.0, // never a negative zero
+            std::ceil(minimumAt016 - slack) + 0.0,
             std::floor(maximum + slack),
             std::floor(maximumAt16 + slack)};
 }
 
 namespace {
-// A gas's share of the pressure: of the inert part that the setpoint leaves, in the proportion of the gas's own inert
-// fractions, or of the whole on open circuit.
+// A gas's share of the pressure: of the inert part that the setpoint leaves, in the proportion of the gas's
+// own inert fractions, or of the whole on open circuit.
 double inertShare(double fraction, double otherFraction, double setPoint, double atmospheres) {
     if (!(setPoint > 0))
         return fraction;
@@ -254,7 +271,8 @@ double inertShare(double fraction, double otherFraction, double setPoint, double
 }
 } // namespace
 
-double GasBlend::getEquivalentAirDepth(double depth, WaterType water, double surfacePressure, double setPoint) const {
+double GasBlend::getEquivalentAirDepth(double depth, WaterType water, double surfacePressure,
+                                       double setPoint) const {
     const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
     const double nitrogen = inertShare(nitrogenFraction_, heliumFraction_, setPoint, atmospheres);
     return depthFromAbsolutePressureAtm(std::max(1.0, nitrogen * atmospheres / airNitrogenFraction), water,
@@ -268,8 +286,8 @@ double GasBlend::getEquivalentNarcoticDepth(double depth, WaterType water, doubl
     return depthFromAbsolutePressureAtm((1 - helium) * atmospheres, water, surfacePressure);
 }
 
-bool GasBlend::isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water, double surfacePressure,
-                                      bool isEnabled, double& difference) const {
+bool GasBlend::isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water,
+                                      double surfacePressure, bool isEnabled, double& difference) const {
     if (!isEnabled)
         return false;
     constexpr double largestRise = 0.5; // atm
@@ -301,7 +319,8 @@ int GasBlend::compareForDepth(const GasBlend& other, double depth, WaterType wat
     const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
     const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);
     const int status = usabilityAtDepth(depth, ppo2, water, surfacePressure, maximumPPO2, switchPPO2);
-    const int otherStatus = other.usabilityAtDepth(depth, otherPPO2, water, surfacePressure, maximumPPO2, switchPPO2);
+    const int otherStatus =
+        other.usabilityAtDepth(depth, otherPPO2, water, surfacePressure, maximumPPO2, switchPPO2);
     if (status != otherStatus) {
         // Usable before too rich before hypoxic.
         const auto rank = [](int usability) { return usability == 0 ? 0 : usability > 0 ? 1 : 2; };
@@ -310,7 +329,8 @@ int GasBlend::compareForDepth(const GasBlend& other, double depth, WaterType wat
     return status > 0 ? threeWay(ppo2, otherPPO2) : threeWay(otherPPO2, ppo2);
 }
 
-int GasBlend::compareForGasSwitch(const GasBlend& other, double depth, WaterType water, double surfacePressure) const {
+int GasBlend::compareForGasSwitch(const GasBlend& other, double depth, WaterType water,
+                                  double surfacePressure) const {
     constexpr double maximumPPO2 = 1.4, endDepth = 60, furthestBelow = 1000;
     const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
     const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);

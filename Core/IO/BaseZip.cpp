@@ -13,15 +13,19 @@ using Platform::files;
 
 namespace {
 // minizip's streams of the C library, but for what changes a file: that goes through the engine's door, and
-// closing succeeds only once everything outlives a power cut.
-zlib_filefunc64_def archiveFiles() {
+// closing succeeds only once everything outlives a power cut. minizip loses memory when a write fails, so it
+// hears of none: `hasFailed` remembers.
+zlib_filefunc64_def archiveFiles(bool& hasFailed) {
     zlib_filefunc64_def functions;
     fill_fopen64_filefunc(&functions);
+    functions.opaque = &hasFailed;
     functions.zopen64_file = [](void*, const void* path, int mode) -> void* {
         return files().open(static_cast<const char*>(path), mode & ZLIB_FILEFUNC_MODE_CREATE ? "wb" : "rb+");
     };
-    functions.zwrite_file = [](void*, void* stream, const void* bytes, uLong count) -> uLong {
-        return files().write(static_cast<std::FILE*>(stream), bytes, count) ? count : 0;
+    functions.zwrite_file = [](void* opaque, void* stream, const void* bytes, uLong count) {
+        auto& failed = *static_cast<bool*>(opaque);
+        failed = failed || !files().write(static_cast<std::FILE*>(stream), bytes, count);
+        return count;
     };
     functions.zclose_file = [](void*, void* opened) {
         auto* const stream = static_cast<std::FILE*>(opened);
@@ -36,7 +40,7 @@ constexpr int64_t firstLargeLength = 0xFFFFFFFF; // bytes that need a wider reco
 } // namespace
 
 BaseZip::BaseZip(const NN<BaseString>& path, unsigned level, Existing existing) : level_(level) {
-    zlib_filefunc64_def functions = archiveFiles();
+    zlib_filefunc64_def functions = archiveFiles(hasFailed_);
     const int mode = existing == Existing::Append && BaseFile::existsAtPath(path) ? APPEND_STATUS_ADDINZIP
                                                                                   : APPEND_STATUS_CREATE;
     archive_ = zipOpen2_64(BaseFile::osPath(path)->bytes(), mode, nullptr, &functions);
@@ -45,7 +49,7 @@ BaseZip::BaseZip(const NN<BaseString>& path, unsigned level, Existing existing) 
 bool BaseZip::addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder) {
     BaseAutoreleasePool pool;
     const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
-    if (!archive_ || !file)
+    if (!archive_ || hasFailed_ || !file)
         return false;
     const NN<BaseString> name = BaseFile::osFileNameToGeneric(file->path())->lastPathComponent();
     const NN<BaseString> entryName = folder ? folder->stringByAppendingPathComponent(name) : name;
@@ -61,13 +65,14 @@ bool BaseZip::addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& fo
         return false;
     }
     const bool isWritten = file->forEachChunk([&](std::span<const uint8_t> chunk) {
-        return zipWriteInFileInZip(archive_, chunk.data(), static_cast<unsigned>(chunk.size())) == ZIP_OK;
+        return zipWriteInFileInZip(archive_, chunk.data(), static_cast<unsigned>(chunk.size())) == ZIP_OK &&
+               !hasFailed_;
     });
     if (!isWritten)
         DebugManager::log(LogLevel::Error, "Error writing %S into the zip file\n", name);
-    return zipCloseFileInZip(archive_) == ZIP_OK && isWritten;
+    return zipCloseFileInZip(archive_) == ZIP_OK && isWritten && !hasFailed_;
 }
 
 bool BaseZip::close() {
-    return archive_ && zipClose(std::exchange(archive_, nullptr), nullptr) == ZIP_OK;
+    return archive_ && zipClose(std::exchange(archive_, nullptr), nullptr) == ZIP_OK && !hasFailed_;
 }

@@ -15,7 +15,8 @@ public:
     // Adds a file under its own name, in a folder of the archive when one is given. False when it can't be
     // read or stored whole.
     bool addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder = nullptr);
-    // Completes the archive, which is unreadable before. False when that fails or nothing is open.
+    // Completes the archive, which is unreadable before. False when that fails, when anything could not be
+    // written before, and when nothing is open.
     bool close();
 
     // BaseObject
@@ -23,5 +24,6 @@ public:
 
 private:
     const unsigned level_;
-    void* archive_; // of minizip; null when it could not be opened and once it is closed
+    bool hasFailed_ = false; // something could not be written, so the archive is damaged
+    void* archive_;          // of minizip; null when it could not be opened and once it is closed
 };

@@ -87,8 +87,9 @@ TEST_F(BaseUnitFormatterThreads, convertsTemperaturesBothWays) {
         const char* text;
         const char* typed;
     } cases[] = {
-        {"dC", "20.0 °C", "20"}, {"dF", "68.0 °F", "68"},    {"K", "293.2 K", "293.15"},
-        {"ISA", "ISA+5", "5"},   {"dC", "20.0 °C", "68 °F"}, {"dF", "68.0 °F", "293.15 K"},
+        {"dC", "20.0 °C", "20"},       {"dF", "68.0 °F", "68"},
+        {"ISA", "ISA+5", "5"},         {"dC", "20.0 °C", "68 °F"},
+        {"dF", "68.0 °F", "293.15 K"}, {"K", "293.1 K", "293.15"}, // which is a little less in binary
     };
     for (const auto& [tag, text, typed] : cases) {
         SCOPED_TRACE(typed);

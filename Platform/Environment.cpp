@@ -20,6 +20,10 @@ std::string Platform::modulePathForAddress(const void* address) {
     // The program itself has no name here, and the one it was started by need not lead to it.
     const std::filesystem::path name = static_cast<const link_map*>(module)->l_name;
     std::error_code error; // leaves the path empty
-    return name.empty() ? std::filesystem::read_symlink("/proc/self/exe", error).string()
-                        : std::filesystem::absolute(name, error).string();
+    return name.empty() ? programPath() : std::filesystem::absolute(name, error).string();
+}
+
+std::string Platform::programPath() {
+    std::error_code error; // leaves the path empty
+    return std::filesystem::read_symlink("/proc/self/exe", error).string();
 }

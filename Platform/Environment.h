@@ -11,4 +11,6 @@ std::optional<std::string> environmentVariable(const std::string& name);
 // does. A library loaded by a relative path is looked for in the current folder: ask before anything changes
 // that.
 std::string modulePathForAddress(const void* address);
+// The file of the program that this process runs, the host's; empty when the system doesn't tell.
+std::string programPath();
 } // namespace Platform

@@ -36,11 +36,14 @@ public:
     // the root.
     static NN<BaseDictionary> listRelativeTreeFiles(const NN<BaseString>& root);
 
-    // Resources: the engine's read-only data. A file that was built into the library comes first, then one
-    // below the path of sp_path_key_resources; the case of its name doesn't matter. Null when there is none.
+    // Resources: the engine's read-only data. An entry of exactly that name comes first, when the host's
+    // program file ends with a zip archive, then a file that was built into the library, then one below the
+    // path of sp_path_key_resources; the case of their names doesn't matter. Null when there is none.
     static PN<BaseBuffer> bufferFromResource(const PN<BaseString>& name);
     static PN<BaseString> stringFromResource(const PN<BaseString>& name);
-    // For readers that need a file: data from the library is copied into the temporary folder once.
+    // For readers that need a file: data from the program or the library is copied into the temporary folder
+    // once.
     static PN<BaseString> filePathFromResource(const PN<BaseString>& name);
-    static PN<BaseBuffer> moduleResourceBuffer(const PN<BaseString>& name); // only from the library
+    static PN<BaseBuffer> archiveResourceBuffer(const PN<BaseString>& name); // only from the program
+    static PN<BaseBuffer> moduleResourceBuffer(const PN<BaseString>& name);  // only from the library
 };

@@ -1,10 +1,27 @@
 #include "Core/Cryptography/BaseMD5.h"
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/BaseUnzip.h"
 #include "Core/IO/ResourceBuffer.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/LockedPointer.h"
+#include "Platform/Environment.h"
+
+#include <mutex>
 
 namespace {
+// Most hosts have no archive in their program file: then it isn't open and finds nothing.
+constinit LazyStaticPointer<BaseUnzip> hostArchive([] {
+    return makeObject<BaseUnzip>(BaseString::stringWithText(Platform::programPath()));
+});
+constinit std::mutex hostArchiveReading; // moves the archive's current entry
+
+// What needs no file to be read, from the program or the library.
+PN<BaseBuffer> resourceInMemory(const PN<BaseString>& name) {
+    const PN<BaseBuffer> resource = StoragePaths::archiveResourceBuffer(name);
+    return resource ? resource : StoragePaths::moduleResourceBuffer(name);
+}
+
 PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
     const NN<BaseString> resources = StoragePaths::resourcesDirectory();
     if (!resources->length())
@@ -42,6 +59,12 @@ PN<BaseString> temporaryCopy(const NN<BaseString>& name, const NN<BaseBuffer>& b
 }
 } // namespace
 
+PN<BaseBuffer> StoragePaths::archiveResourceBuffer(const PN<BaseString>& name) {
+    const NN<BaseUnzip> archive = hostArchive.get();
+    const std::lock_guard guard(hostArchiveReading);
+    return name ? archive->bufferForEntry(name.nonNull()) : nullptr;
+}
+
 PN<BaseBuffer> StoragePaths::moduleResourceBuffer(const PN<BaseString>& name) {
     PN<BaseBuffer> resource = name ? ResourceBuffer::find(name.nonNull()) : nullptr;
     if (resource)
@@ -50,7 +73,7 @@ PN<BaseBuffer> StoragePaths::moduleResourceBuffer(const PN<BaseString>& name) {
 }
 
 PN<BaseBuffer> StoragePaths::bufferFromResource(const PN<BaseString>& name) {
-    if (PN<BaseBuffer> resource = moduleResourceBuffer(name))
+    if (PN<BaseBuffer> resource = resourceInMemory(name))
         return resource;
     return BaseFile::readContentsAtPath(filePathFromResource(name));
 }
@@ -65,7 +88,7 @@ PN<BaseString> StoragePaths::filePathFromResource(const PN<BaseString>& name) {
         DebugManager::log(LogLevel::Warning, "Empty resource name.");
         return nullptr;
     }
-    const PN<BaseBuffer> resource = moduleResourceBuffer(name);
+    const PN<BaseBuffer> resource = resourceInMemory(name);
     if (!resource)
         return fileInResourcesFolder(name.nonNull());
     PN<BaseString> path = temporaryCopy(name.nonNull(), resource.nonNull());

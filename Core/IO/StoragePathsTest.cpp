@@ -1,9 +1,15 @@
 #include "Core/IO/StoragePaths.h"
 
+#include "Core/IO/BaseZip.h"
 #include "Core/IO/FileTest.h"
 #include "Core/IO/ResourceBuffer.h"
 #include "Core/Utility/TestSupport.h"
+#include "Platform/Environment.h"
 #include "Platform/FailingFiles.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdlib>
 
 // Keys of its own, since other tests use the engine's.
 class StoragePathsTest : public FileTest {
@@ -84,4 +90,28 @@ TEST_F(StoragePathsTest, copiesResourcesIntoTheTemporaryFolderOnce) {
     EXPECT_TRUE(other->text() != copy->text() && BaseFile::fileSizeAtPath(other) == 13);
     EXPECT_EQ(read("target"), "(none)");
     StoragePaths::setPathForKey(usual, "sp_path_key_temp"_S);
+}
+
+// The test runs itself once more, in a copy of the program that ends with an archive.
+TEST_F(StoragePathsTest, anArchiveInTheProgramComesFirst) {
+    constexpr char isCopy[] = "HALCYRA_TEST_PROGRAM_HAS_ARCHIVE";
+    if (Platform::environmentVariable(isCopy)) {
+        const NN<BaseString> name = "dive_sites.txt"_S; // is also built into the tests
+        EXPECT_EQ(StoragePaths::stringFromResource(name)->text(), "Wreck\n");
+        EXPECT_EQ(BaseFile::readStringAtPath(StoragePaths::filePathFromResource(name))->text(), "Wreck\n");
+        EXPECT_THAT(StoragePaths::stringFromResource("Dive_Sites.txt"_S)->bytes(),
+                    testing::HasSubstr("Blue Hole"));
+        return;
+    }
+    EXPECT_FALSE(StoragePaths::archiveResourceBuffer("dive_sites.txt"_S));
+    write("dive_sites.txt", "Wreck\n");
+    const auto archive = makeObject<BaseZip>(path("archive"));
+    EXPECT_TRUE(archive->addFileAtPath(path("dive_sites.txt")) && archive->close());
+    std::filesystem::copy_file(Platform::programPath(), folder_ / "program");
+    std::ofstream(folder_ / "program", std::ios::binary | std::ios::app) << read("archive");
+    const std::string command = std::string(isCopy) + "=1 " + path("program")->bytes() +
+                                " --gtest_filter=StoragePathsTest.anArchiveInTheProgramComesFirst > " +
+                                path("output")->bytes();
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_THAT(read("output"), testing::HasSubstr("[  PASSED  ] 1 test."));
 }

@@ -111,7 +111,8 @@ bool BaseDocument::save() {
 
 NN<BaseString> BaseDocument::fingerprint() {
     prepareForFingerprint();
-    content_->removeObjectForKey("hash");
+    if (hash_ == Hash::Written)
+        content_->removeObjectForKey("hash");
     const PN<BaseDictionary> dictionary = encodeToDictionary();
     return dictionary ? digestOfObject(BaseArray::arrayWithObjects(
                             {dictionary, path_, documentKey_, static_cast<uint32_t>(protection_)}))

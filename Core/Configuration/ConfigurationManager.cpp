@@ -26,6 +26,7 @@ namespace {
 constinit LazyStaticPointer<ConfigurationManager> sharedManager([] {
     // The process can end before the manager's thread has written the latest changes.
     std::atexit([] {
+        BaseAutoreleasePool pool; // any thread of the host may end the process
         runGuarded("ConfigurationManager",
                    [] { ConfigurationManager::sharedInstance()->savePendingModifications(); });
     });

@@ -5,13 +5,10 @@
 #include "Core/Utility/DebugManager.h"
 #include "Host/Halcyra.h"
 
-#include <gmock/gmock.h>
-
 #include <cstdlib>
 #include <thread>
 
 using testing::ExitedWithCode;
-using testing::HasSubstr;
 
 namespace {
 // Processes of their own, in which nothing has used the settings yet. They begin with the test's start and
@@ -85,7 +82,7 @@ TEST_F(ConfigurationStartDeathTest, changesTakeEffectAtOnceAndOutliveTheProcess)
             settings->setValue("debug.logNotifications", true);
             hcRunEventLoopOnce();
             std::fputs(localTime().c_str(), stderr);
-            std::exit(0);
+            std::thread([] { std::exit(0); }).join(); // one that has never called the engine
         },
         ExitedWithCode(0), "01:30");
     int logCount = 0;

@@ -47,6 +47,7 @@ TEST_F(SettingsGroupTest, readsBackEveryKindOfValue) {
         {"notANumber", NAN, nullptr},
         {"infinite", INFINITY, nullptr},
         {"", 1, "1"},
+        {"hash", 1, "1"}, // which some documents use themselves
     };
     {
         const auto settings = group();

@@ -34,7 +34,7 @@ private:
     class PageLayout;
 
     Owned<BaseDocumentTableDatasource> datasource_ = makeObject<BaseDocumentTableDatasource>();
-    PN<BaseString> destination_;
+    Owned<BaseString> destination_;
     Owned<BaseColor> alternateRowColor_;
     TableAlignment alignment_ = TableAlignment::left;
 };

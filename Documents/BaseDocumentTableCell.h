@@ -12,7 +12,7 @@ struct TableCellContent {
     Owned<BaseString> title;
     Owned<BaseString> styleName;
     Owned<BaseDocumentImage> image;
-    Owned<BaseObject> mixedContent; // for the items in the cell
+    Owned<BaseDictionary> mixedContent; // for the items in the cell, by their names
 };
 
 // How a cell shows its content; a style says it by number.
@@ -32,7 +32,5 @@ public:
     void draw(BaseDocumentPage& page) override;
 
 private:
-    void drawTexts(BaseDocumentPage& page, TableCellMode mode, const BaseDocumentStyle& style) const;
-
     TableCellContent content_;
 };

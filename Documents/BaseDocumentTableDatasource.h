@@ -9,7 +9,7 @@ class BaseDocumentTableDatasource final : public BaseDocumentItem {
 public:
     // A section as it stands in the table, with the rows of one block.
     struct Entry {
-        BaseDocumentTableSection* section;
+        const BaseDocumentTableSection* section;
         size_t block;
 
         const TableRows& rows() const { return section->rowsInBlock(block); }
@@ -37,10 +37,10 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
-    PN<BaseDocumentTableSection> sectionNamed(const std::string& name) const;
+    PN<BaseDocumentTableSection> sectionNamed(const NN<BaseString>& name) const;
 
     std::vector<Owned<BaseDocumentTableSection>> order_;
-    PN<BaseString> repeatSection_; // kept for those who wrote it
+    Owned<BaseString> repeatSection_; // kept for those who wrote it
     size_t blockCount_ = 1;
     bool hasRows_ = false;
 };

@@ -45,16 +45,14 @@ public:
     const std::vector<std::string>& headerSections(bool isBeginning) const {
         return isBeginning ? initialHeaderSections_ : headerSections_;
     }
-    bool hasHeaderSections() const { return !initialHeaderSections_.empty() || !headerSections_.empty(); }
 
     void removeAllRows() { rows_.clear(); }
     // Answers whether there are rows.
     bool setContent(const PN<BaseObject>& content, size_t block);
     const TableRows& rowsInBlock(size_t block) const; // none where the content gave none
 
-    // 0 for an automatic height
-    double rowHeight() const { return rowHeight_; }
-    double limitedRowHeight(double contentHeight) const;
+    bool measuresRows() const { return rowHeight_ == 0; } // else they all have the same height
+    double rowHeightFor(double contentHeight) const;
 
     // BaseDocumentItem
     NN<BaseString> childrenKey() const override { return "columns"_S; }

@@ -3,6 +3,8 @@
 #include "Documents/BaseDocumentFrame.h"
 #include "Documents/DocumentCanvas.h"
 
+class BaseDocumentBorderStyle;
+
 // A frame with a text in it. The text may hold placeholders, such as "#page#", and coloured spans, such as
 // "<color=#ff0000>red</color>". It is wrapped, or cut down to one line, or set with a character for each step
 // of a form field.
@@ -20,7 +22,7 @@ public:
     static NN<BaseString> resolvedText(const NN<BaseString>& text, const BaseDocumentPage& page);
     static NN<RichTexts> parseRichText(const NN<BaseString>& text, const NN<BaseDocumentFont>& font);
     static void drawText(BaseDocumentPage& page, const PN<BaseString>& text, const NN<BaseDocumentFont>& font,
-                         const DocumentRect& rect, Fit fit);
+                         const DocumentRect& rect, Fit fit, double fixedSpacing = 0);
 
     // BaseDocumentItem
     NN<BaseString> typeName() const override { return "text-area"_S; }
@@ -31,11 +33,12 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
+    void drawTicks(BaseDocumentPage& page, const PN<BaseDocumentBorderStyle>& borders) const;
     PN<BaseString> text() const;
 
-    PN<BaseString> layoutText_;
-    PN<BaseString> layoutStyleName_;
-    PN<BaseString> rowText_;
-    float fixedSpacing_ = 0; // pt from one character to the next; 0 for a text that is set as usual
+    Owned<BaseString> layoutText_;
+    Owned<BaseString> layoutStyleName_;
+    Owned<BaseString> rowText_;
+    double fixedSpacing_ = 0; // pt from one character to the next; 0 for a text that is set as usual
     Fit fit_ = Fit::Wrap;
 };

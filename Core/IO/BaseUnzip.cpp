@@ -1,6 +1,7 @@
 #include "Core/IO/BaseUnzip.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/EncryptedEntry.h"
 #include "Core/Utility/DebugManager.h"
 
 #include <algorithm>
@@ -9,8 +10,9 @@
 
 #include <minizip/unzip.h>
 
-BaseUnzip::BaseUnzip(const NN<BaseString>& path, const PN<LocalTimeAdapter>& timeAdapter)
-    : archive_(unzOpen64(BaseFile::osPath(path)->bytes())), timeAdapter_(timeAdapter) {}
+BaseUnzip::BaseUnzip(const NN<BaseString>& path, const PN<LocalTimeAdapter>& timeAdapter,
+                     const PN<BaseString>& password)
+    : archive_(unzOpen64(BaseFile::osPath(path)->bytes())), timeAdapter_(timeAdapter), password_(password) {}
 
 BaseUnzip::~BaseUnzip() {
     unzClose(archive_);
@@ -86,6 +88,8 @@ PN<BaseBuffer> BaseUnzip::bufferForEntry(const NN<BaseString>& name) {
 
 bool BaseUnzip::File::forEachPiece(FunctionRef<bool(std::span<const uint8_t> piece)> use) const {
     void* const archive = archive_->archive_;
+    if (archive_->password_ && isCurrentEntryEncrypted(archive))
+        return forEachDecryptedPiece(archive, archive_->password_->bytes(), use);
     if (unzOpenCurrentFile(archive) != UNZ_OK)
         return false;
     uint8_t bytes[16384];
@@ -137,7 +141,8 @@ bool BaseUnzip::extractAll(const NN<BaseString>& directory) {
     return hasReachedEnd_;
 }
 
-bool BaseUnzip::unzipToDirectory(const NN<BaseString>& path, const NN<BaseString>& directory) {
-    const auto archive = makeObject<BaseUnzip>(path);
+bool BaseUnzip::unzipToDirectory(const NN<BaseString>& path, const NN<BaseString>& directory,
+                                 const PN<BaseString>& password) {
+    const auto archive = makeObject<BaseUnzip>(path, nullptr, password);
     return archive->isOpen() && archive->extractAll(directory);
 }

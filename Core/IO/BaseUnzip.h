@@ -7,11 +7,13 @@
 #include <span>
 
 // Reads a zip archive, which may come from anybody. It has one current entry, which a loop and a look-up by
-// name both move, and belongs to one thread at a time. Encrypted entries can't be read.
+// name both move, and belongs to one thread at a time.
 class BaseUnzip final : public BaseObject {
 public:
-    // Without an adapter the dates of entries, which tell no zone, count as UTC.
-    explicit BaseUnzip(const NN<BaseString>& path, const PN<LocalTimeAdapter>& timeAdapter = nullptr);
+    // Without an adapter the dates of entries, which tell no zone, count as UTC. Encrypted entries need the
+    // password.
+    explicit BaseUnzip(const NN<BaseString>& path, const PN<LocalTimeAdapter>& timeAdapter = nullptr,
+                       const PN<BaseString>& password = nullptr);
     ~BaseUnzip() override;
 
     bool isOpen() const { return archive_; }
@@ -59,7 +61,8 @@ public:
     // Writes all entries below a folder. False, leaving the files that are already written, for a damaged
     // entry and for one that would lie outside the folder.
     bool extractAll(const NN<BaseString>& directory);
-    static bool unzipToDirectory(const NN<BaseString>& path, const NN<BaseString>& directory);
+    static bool unzipToDirectory(const NN<BaseString>& path, const NN<BaseString>& directory,
+                                 const PN<BaseString>& password = nullptr);
 
     // BaseObject
     LiteralString getClass() const override { return "BaseUnzip"; }
@@ -72,6 +75,7 @@ private:
 
     void* const archive_; // of minizip; null when there is no archive at the path
     const Owned<LocalTimeAdapter> timeAdapter_;
+    const Owned<BaseString> password_;
     bool hasReachedEnd_ = false;
 };
 

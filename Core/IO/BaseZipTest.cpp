@@ -2,6 +2,7 @@
 
 #include "Core/IO/BaseUnzip.h"
 #include "Core/IO/FileTest.h"
+#include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/TestSupport.h"
 #include "Platform/FailingFiles.h"
@@ -99,6 +100,24 @@ TEST_F(BaseZipTest, yieldsFilesAndFindsThemByName) {
     EXPECT_EQ(archive->bufferForEntry("A.json"_S)->text(), "{}");
     EXPECT_FALSE(archive->bufferForEntry("a.json"_S));
     EXPECT_EQ((*archive->entries().begin())->date()->timestamp(), 1714559540);
+}
+
+// The archive comes from another program. One of its entries is compressed, one only stored.
+TEST_F(BaseZipTest, encryptedEntriesNeedTheirPassword) {
+    write("archive", std::string(StoragePaths::bufferFromResource("encrypted.zip"_S)->text()));
+    const NN<BaseString> archive = path("archive");
+    for (const auto& password : {PN<BaseString>(), PN<BaseString>("wrong"_S)}) {
+        const auto unzip = makeObject<BaseUnzip>(archive, nullptr, password);
+        for (const auto& name : {"log.txt"_S, "short.txt"_S})
+            EXPECT_FALSE(unzip->bufferForEntry(name)) << name->text();
+        EXPECT_FALSE(BaseUnzip::unzipToDirectory(archive, path("out"), password));
+    }
+    std::string log;
+    for (int i = 0; i < 20000; ++i)
+        log += std::to_string(i * 31 % 97) + " m\n";
+    EXPECT_TRUE(BaseUnzip::unzipToDirectory(archive, path("out"), "secret"_S));
+    EXPECT_EQ(read("out/log.txt"), log);
+    EXPECT_EQ(read("out/short.txt"), "40 m\n");
 }
 
 TEST_F(BaseZipTest, extractsOnlyBelowTheFolder) {

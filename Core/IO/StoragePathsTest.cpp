@@ -96,6 +96,7 @@ TEST_F(StoragePathsTest, copiesResourcesIntoTheTemporaryFolderOnce) {
 TEST_F(StoragePathsTest, anArchiveInTheProgramComesFirst) {
     constexpr char isCopy[] = "HALCYRA_TEST_PROGRAM_HAS_ARCHIVE";
     if (Platform::environmentVariable(isCopy)) {
+        StoragePaths::setPathForKey(path("temporary"), "sp_path_key_temp"_S);
         const NN<BaseString> name = "dive_sites.txt"_S; // is also built into the tests
         EXPECT_EQ(StoragePaths::stringFromResource(name)->text(), "Wreck\n");
         EXPECT_EQ(BaseFile::readStringAtPath(StoragePaths::filePathFromResource(name))->text(), "Wreck\n");

@@ -68,9 +68,8 @@ PN<BaseString> SQLColumn::object() const {
                 : nullptr;
 }
 
-template <>
-PN<BaseNumber> SQLColumn::object() const {
-    switch (sqlite3_column_type(statement_, index_)) {
+PN<BaseNumber> SQLColumn::number(int storageClass) const {
+    switch (storageClass) {
     case SQLITE_NULL:
         return nullptr;
     case SQLITE_INTEGER:
@@ -79,6 +78,11 @@ PN<BaseNumber> SQLColumn::object() const {
         return BaseNumber::numberWithValue(
             BaseNumber::valueWithDouble(sqlite3_column_double(statement_, index_), dimension_));
     }
+}
+
+template <>
+PN<BaseNumber> SQLColumn::object() const {
+    return number(sqlite3_column_type(statement_, index_));
 }
 
 template <>
@@ -99,12 +103,13 @@ PN<BaseDate> SQLColumn::object() const {
 
 template <>
 PN<BaseObject> SQLColumn::object() const {
-    switch (sqlite3_column_type(statement_, index_)) {
+    const int storageClass = sqlite3_column_type(statement_, index_);
+    switch (storageClass) {
     case SQLITE_TEXT:
         return object<BaseString>();
     case SQLITE_BLOB:
         return object<BaseBuffer>();
     default:
-        return object<BaseNumber>();
+        return number(storageClass);
     }
 }

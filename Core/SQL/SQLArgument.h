@@ -52,6 +52,8 @@ public:
     }
 
 private:
+    PN<BaseNumber> number(int storageClass) const;
+
     sqlite3_stmt* const statement_;
     const int index_;
     const uint8_t dimension_;
@@ -94,8 +96,8 @@ struct SQLLastInsertRowId {
 //   &count, &depth, &name            a column of the only row: integers, real numbers, and references to the
 //                                    same classes or to BaseObject; an NN refuses NULL
 //   &row                             the only row: a PN<BaseDictionary>, null without a row
-//   &rows, &names                    every row: a PN<BaseArray> of dictionaries, or the only column of every
-//                                    row as a PN of a BaseTypedArray of BaseString or BaseNumber
+//   &rows, &names                    every row, in a new array: a PN<BaseArray> of dictionaries, or the only
+//                                    column as a PN of a BaseTypedArray of BaseString or BaseNumber
 //   row, rows, names                 the same, added to a dictionary or an array of the caller
 class SQLArgument {
 public:

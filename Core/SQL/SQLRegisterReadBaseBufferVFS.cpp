@@ -9,7 +9,9 @@
 #include <cstring>
 
 namespace {
-LazyStaticPointer<BaseDictionary> offeredBuffers([] { return makeObject<BaseDictionary>(); }); // by name
+constinit LazyStaticPointer<BaseDictionary> offeredBuffers([] {
+    return makeObject<BaseDictionary>();
+}); // by name
 
 Owned<BaseBuffer> offeredBuffer(const char* name) {
     if (!name)

@@ -15,6 +15,8 @@ SQLTransaction::SQLTransaction(const PN<SQLWrapper>& database, LiteralString sav
     isOutermost_ = sqlite3_get_autocommit(database->connection_);
     if (!run(*savepoint_ ? BaseString::stringWithFormat("SAVEPOINT %s", savepoint_) : "BEGIN"_S))
         lock_.unlock();
+    else if (isOutermost_)
+        database->hasTransaction_ = true;
 }
 
 SQLTransaction::~SQLTransaction() {
@@ -32,7 +34,7 @@ bool SQLTransaction::commit() {
         run(*savepoint_ ? BaseString::stringWithFormat("RELEASE SAVEPOINT %s", savepoint_) : "COMMIT"_S);
     if (!isCommitted)
         undo();
-    lock_.unlock();
+    end();
     return isCommitted;
 }
 
@@ -40,12 +42,18 @@ void SQLTransaction::rollback() {
     if (!lock_.owns_lock())
         return;
     undo();
+    end();
+}
+
+void SQLTransaction::end() {
+    if (isOutermost_)
+        database_->hasTransaction_ = false;
     lock_.unlock();
 }
 
 void SQLTransaction::undo() const {
     if (sqlite3_get_autocommit(database_->connection_))
-        return; // SQLite has rolled back by itself, as it does when the disk is full
+        return; // SQLite has rolled back by itself
     // Releasing the outermost savepoint would be a commit, which can fail again.
     if (isOutermost_)
         run("ROLLBACK"_S);

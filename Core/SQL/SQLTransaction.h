@@ -12,6 +12,8 @@
 //   return transaction.commit();
 //
 // Other threads wait with their queries until the end. With a name it may lie inside another transaction.
+// When SQLite rolls it back by itself, for example because the disk is full, all further queries fail until
+// the end.
 class SQLTransaction {
 public:
     explicit SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint = "");
@@ -28,10 +30,11 @@ public:
 private:
     bool run(const NN<BaseString>& statement) const noexcept;
     void undo() const;
+    void end();
 
     const char* const savepoint_; // empty for a plain transaction
     const int exceptionCount_;    // in flight at the start
     const Owned<SQLWrapper> database_;
     std::unique_lock<std::recursive_mutex> lock_; // held while the transaction is open
-    bool isOutermost_ = false;
+    bool isOutermost_ = false;                    // none was open before
 };

@@ -112,8 +112,24 @@ TEST_F(SQLTransactionTest, aFullDiskLeavesTheOldStateOrTheNewOne) {
         EXPECT_EQ(storedSites(), isSaved ? "Cave Wall " : "Reef ") << successes;
         EXPECT_EQ(isSaved, !hasFailed) << successes;
         EXPECT_TRUE(addDive(log, "Lake")) << successes;
-        std::puts(hasFailed ? "F" : "S");
     }
+}
+
+// SQLite rolls everything back when the disk is full. What a caller adds all the same is not kept alone.
+TEST_F(SQLTransactionTest, takesNothingMoreOnceSQLiteHasRolledItBack) {
+    const PN<SQLWrapper> log = openLog();
+    {
+        const SQLTransaction transaction(log, "CommitDive");
+        {
+            const FailingWrites diskIsFull(0);
+            EXPECT_FALSE(addDive(log, "Reef"));
+        }
+        EXPECT_FALSE(addDive(log, "Wall"));
+        SQLTransaction inner(log, "SaveEntry");
+        EXPECT_FALSE(addDive(log, "Cave") || inner.commit());
+    }
+    EXPECT_TRUE(addDive(log, "Lake"));
+    EXPECT_EQ(storedSites(), "Lake ");
 }
 
 // Several threads save through one connection: what one of them rolls back never takes others' dives along.

@@ -81,6 +81,10 @@ bool SQLWrapper::run(const PN<BaseString>& query, std::span<const SQLArgument> a
     currentQuery_ = query;
     if (!query)
         error("Received NULL SQL request"_S);
+    // SQLite does so by itself when the disk is full, for example. What follows would be kept without the
+    // rest.
+    if (hasTransaction_ && sqlite3_get_autocommit(connection_))
+        error("The transaction has been rolled back"_S);
     // Held until the end: the cache may let it go at any time.
     const Owned<CacheItem> item = statements_->objectForKey(query.nonNull());
     if (item->statement())
@@ -242,6 +246,7 @@ void SQLWrapper::noteFailure() {
         case SQLITE_ERROR:
         case SQLITE_CONSTRAINT:
         case SQLITE_MISMATCH:
+        case SQLITE_ROW: // in a script
             return Trouble::Query;
         case SQLITE_CORRUPT:
         case SQLITE_NOTADB:

@@ -42,11 +42,12 @@ public:
     // database; `check` accepts what is there, and may upgrade it. Without `check` there has to be a table.
     //
     // A damaged database, and one that `check` refuses, is emptied and created anew, once a copy lies beside
-    // it. That needs `create`. Null when the database can't be used; its file is then as it was, which also
-    // holds for one that is locked, can't be read at the moment, or is read-only.
+    // it. That needs `create`. Null when the database can't be used; unless `create` has failed, its file is
+    // then as it was, which also holds for one that is locked, can't be read at the moment, or is read-only.
     static PN<SQLWrapper> open(const PN<BaseString>& path, SQLMode mode, SchemaStep create = {},
                                SchemaStep check = {});
-    // The database whose file the buffer holds, read-only. The connection keeps the buffer.
+    // The database whose file the buffer holds, read-only; null when it holds none. The connection keeps the
+    // buffer.
     static PN<SQLWrapper> openWithBuffer(const PN<BaseBuffer>& buffer, SQLMode mode = 0);
 
     // Runs a statement with a value for each of its parameters and then the places for what it finds
@@ -93,6 +94,7 @@ private:
     bool connect();
     bool connect(int flags, const char* fileSystem);
     bool connectReadOnly();
+    int readSchema() const; // answers SQLite's result code
     void disconnect();
     Condition examine(const SchemaStep& check);
     bool passes(FunctionRef<Step> step);
@@ -124,6 +126,7 @@ private:
     mutable std::recursive_mutex lock_; // guards everything below
     sqlite3* connection_ = nullptr;
     Owned<BaseString> currentQuery_;
+    bool hasTransaction_ = false; // an SQLTransaction is open, though SQLite may have rolled it back
     // The gravest failure of a query so far, in this order.
     enum class Trouble : uint8_t { None, Query, Damage, Passing };
     Trouble trouble_ = Trouble::None;

@@ -55,7 +55,14 @@ PN<SQLWrapper> SQLWrapper::openWithBuffer(const PN<BaseBuffer>& buffer, SQLMode 
         return nullptr;
     const SQLRegisterReadBaseBufferVFS::OfferedBuffer offered(buffer.nonNull());
     const Owned<SQLWrapper> database = makeObject<SQLWrapper>(offered.name(), mode | SQLModeReadOnly);
-    return database->connect(SQLITE_OPEN_READONLY, SQLRegisterReadBaseBufferVFS::name()) ? database : nullptr;
+    if (!database->connect(SQLITE_OPEN_READONLY, SQLRegisterReadBaseBufferVFS::name()) ||
+        database->readSchema() != SQLITE_OK) {
+        DebugManager::log(LogLevel::Error, "Unable to open db at path %S", database->path_);
+        return nullptr;
+    }
+    // That file system has no place for what a long sort writes.
+    sqlite3_exec(database->connection_, "PRAGMA temp_store = MEMORY", nullptr, nullptr, nullptr);
+    return database;
 }
 
 bool SQLWrapper::connect() {
@@ -69,7 +76,8 @@ bool SQLWrapper::connect() {
 
 bool SQLWrapper::connect(int flags, const char* fileSystem) {
     disconnect();
-    if (sqlite3_open_v2(path_->bytes(), &connection_, flags, fileSystem) != SQLITE_OK)
+    // SQLite's own lock lets another thread drop statements when memory runs short.
+    if (sqlite3_open_v2(path_->bytes(), &connection_, flags | SQLITE_OPEN_FULLMUTEX, fileSystem) != SQLITE_OK)
         return false;
     sqlite3_busy_timeout(connection_, busyTimeout);
     return true;
@@ -78,11 +86,14 @@ bool SQLWrapper::connect(int flags, const char* fileSystem) {
 bool SQLWrapper::connectReadOnly() {
     if (!connect(SQLITE_OPEN_READONLY, nullptr))
         return false;
-    // SQLite reads the file at the first statement.
-    const int code =
-        sqlite3_exec(connection_, "SELECT * from sqlite_master LIMIT 0", nullptr, nullptr, nullptr);
+    const int code = readSchema();
     return code == SQLITE_NOTADB ? connect(SQLITE_OPEN_READONLY, SQLRegisterReadEncrypedVFS::name())
                                  : code == SQLITE_OK;
+}
+
+// Opening reads nothing; the first statement does.
+int SQLWrapper::readSchema() const {
+    return sqlite3_exec(connection_, "SELECT * from sqlite_master LIMIT 0", nullptr, nullptr, nullptr);
 }
 
 void SQLWrapper::disconnect() {
@@ -135,8 +146,10 @@ bool SQLWrapper::makeEmpty() {
 }
 
 bool SQLWrapper::copyAside() const {
-    sqlite3_exec(connection_, "PRAGMA wal_checkpoint(TRUNCATE)", nullptr, nullptr, nullptr);
-    const PN<BaseBuffer> contents = readFile(std::numeric_limits<int64_t>::max());
+    // Others that read the database can keep SQLite from moving the write-ahead log into the file.
+    const bool isWhole = sqlite3_wal_checkpoint_v2(connection_, "main", SQLITE_CHECKPOINT_TRUNCATE, nullptr,
+                                                   nullptr) == SQLITE_OK;
+    const PN<BaseBuffer> contents = isWhole ? readFile(std::numeric_limits<int64_t>::max()) : nullptr;
     const PN<BaseString> extension = path_->pathExtension();
     const NN<BaseString> copy = BaseFile::uniqueFilePath(
         path_->stringByDeletingLastPathComponent(),

@@ -57,6 +57,19 @@ TEST_F(SQLWrapperOpeningTest, aRefusedDatabaseIsCreatedAnewBesideItsCopy) {
     EXPECT_EQ(OtherProgram(path("log damaged.sqlite")).run("SELECT site FROM dives"), "Reef ");
 }
 
+// What the write-ahead log still holds belongs to the copy.
+TEST_F(SQLWrapperOpeningTest, aRefusedDatabaseStaysWhileItsLogIsInUse) {
+    const PN<SQLWrapper> log = openLog(SQLModeWAL);
+    const OtherProgram reader(path("log.sqlite"));
+    EXPECT_EQ(reader.run("BEGIN; SELECT site FROM dives"), "Reef ");
+    addDive(log, "Wall");
+    EXPECT_FALSE(SQLWrapper::open(path("log.sqlite"), SQLModeWAL, &createSchema, &refuse));
+    EXPECT_EQ(storedSites(), "Reef Wall ");
+    reader.run("COMMIT");
+    EXPECT_FALSE(SQLWrapper::open(path("log.sqlite"), SQLModeWAL, &createSchema, &refuse));
+    EXPECT_EQ(OtherProgram(path("log damaged.sqlite")).run("SELECT site FROM dives"), "Reef Wall ");
+}
+
 TEST_F(SQLWrapperOpeningTest, aDamagedDatabaseIsCreatedAnewBesideItsCopy) {
     const std::string garbage(5000, 'x');
     write("log.sqlite", garbage);

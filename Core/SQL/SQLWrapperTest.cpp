@@ -223,11 +223,21 @@ TEST_F(SQLWrapperTest, readsDatabasesFromMemory) {
     EXPECT_FALSE(addDive(database, "Wall"));
     EXPECT_EQ(tree(), "log.sqlite ");
 
+    // Without files for what doesn't fit into memory.
+    PN<BaseArray> numbers;
+    EXPECT_TRUE(SQLWrapper::executeQuery(
+        database,
+        "WITH numbers(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM numbers LIMIT 5000) "
+        "SELECT i FROM numbers ORDER BY randomblob(1000) LIMIT 5000 OFFSET 4999"_S,
+        &numbers));
+    EXPECT_EQ(BaseArray::count(numbers), 1u);
+
     // An address that a query names is never taken for a buffer.
     const NN<BaseString> attach =
         BaseString::stringWithFormat("ATTACH '%p' AS other", static_cast<void*>(file.get()));
     EXPECT_FALSE(SQLWrapper::executeQuery(database, attach));
     EXPECT_FALSE(SQLWrapper::openWithBuffer(nullptr));
+    EXPECT_FALSE(SQLWrapper::openWithBuffer(BaseBuffer::bufferWithBytes("no database", 11)));
 }
 
 TEST_F(SQLWrapperTest, explainsQueriesForDebugging) {

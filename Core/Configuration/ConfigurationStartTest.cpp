@@ -1,8 +1,6 @@
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/IO/FileTest.h"
-#include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
-#include "Core/Utility/DebugManager.h"
 #include "Host/Halcyra.h"
 
 #include <cstdlib>

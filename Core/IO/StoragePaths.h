@@ -2,6 +2,8 @@
 
 #include "Core/Utility/BaseBuffer.h"
 
+class SQLWrapper;
+
 // The engine's folders by key: the host gives its root folder once, when it starts the engine, and all other
 // code asks here. Safe from any thread.
 //
@@ -41,6 +43,8 @@ public:
     // path of sp_path_key_resources; the case of their names doesn't matter. Null when there is none.
     static PN<BaseBuffer> bufferFromResource(const PN<BaseString>& name);
     static PN<BaseString> stringFromResource(const PN<BaseString>& name);
+    // Read-only, whatever the SQLMode says.
+    static PN<SQLWrapper> databaseFromResource(const PN<BaseString>& name, uint16_t mode = 0);
     // For readers that need a file: data from the program or the library is copied into the temporary folder
     // once.
     static PN<BaseString> filePathFromResource(const PN<BaseString>& name);

@@ -3,6 +3,7 @@
 #include "Core/IO/BaseUnzip.h"
 #include "Core/IO/ResourceBuffer.h"
 #include "Core/IO/StoragePaths.h"
+#include "Core/SQL/SQLWrapper.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "Platform/Environment.h"
@@ -81,6 +82,12 @@ PN<BaseBuffer> StoragePaths::bufferFromResource(const PN<BaseString>& name) {
 PN<BaseString> StoragePaths::stringFromResource(const PN<BaseString>& name) {
     const PN<BaseBuffer> resource = bufferFromResource(name);
     return resource ? PN<BaseString>(BaseString::stringWithBuffer(resource)) : nullptr;
+}
+
+PN<SQLWrapper> StoragePaths::databaseFromResource(const PN<BaseString>& name, uint16_t mode) {
+    if (const PN<BaseBuffer> resource = resourceInMemory(name))
+        return SQLWrapper::openWithBuffer(resource, mode);
+    return SQLWrapper::open(filePathFromResource(name), mode | SQLModeReadOnly);
 }
 
 PN<BaseString> StoragePaths::filePathFromResource(const PN<BaseString>& name) {

@@ -1,3 +1,4 @@
+#include "Core/IO/StoragePaths.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/SQL/SQLException.h"
 #include "Core/SQL/SQLTest.h"
@@ -238,6 +239,28 @@ TEST_F(SQLWrapperTest, readsDatabasesFromMemory) {
     EXPECT_FALSE(SQLWrapper::executeQuery(database, attach));
     EXPECT_FALSE(SQLWrapper::openWithBuffer(nullptr));
     EXPECT_FALSE(SQLWrapper::openWithBuffer(BaseBuffer::bufferWithBytes("no database", 11)));
+}
+
+TEST_F(SQLWrapperTest, readsDatabasesAmongTheResources) {
+    const NN<BaseString> usual = StoragePaths::resourcesDirectory();
+    StoragePaths::setPathForKey(path(""), "sp_path_key_resources"_S);
+    addDive(openLog(), "Reef");
+    const std::pair<const char*, const char*> cases[] = {
+        {"Dive Sites.sqlite", "SELECT name FROM sites"}, // built into the tests
+        {"log.sqlite", "SELECT site FROM dives"},
+    };
+    std::string names;
+    for (const auto& [file, query] : cases) {
+        const PN<SQLWrapper> database = StoragePaths::databaseFromResource(BaseString::stringWithBytes(file));
+        PN<BaseString> name;
+        EXPECT_TRUE(SQLWrapper::executeQuery(database, BaseString::stringWithBytes(query), &name)) << file;
+        EXPECT_FALSE(SQLWrapper::executeQuery(database, "CREATE TABLE more(a)"_S)) << file;
+        names += BaseString::stringValue(name, ""_S)->text();
+    }
+    EXPECT_EQ(names, "Blue HoleReef");
+    EXPECT_FALSE(StoragePaths::databaseFromResource("missing.sqlite"_S));
+    EXPECT_FALSE(StoragePaths::databaseFromResource("dive_sites.txt"_S));
+    StoragePaths::setPathForKey(usual, "sp_path_key_resources"_S);
 }
 
 TEST_F(SQLWrapperTest, explainsQueriesForDebugging) {

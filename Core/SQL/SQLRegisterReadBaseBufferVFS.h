@@ -6,8 +6,8 @@
 // which may come from anywhere; so a buffer has one only while it is offered:
 //
 //   const SQLRegisterReadBaseBufferVFS::OfferedBuffer offered(buffer);
-//   sqlite3_open_v2(offered.name()->bytes(), &connection, SQLITE_OPEN_READONLY,
-//   SQLRegisterReadBaseBufferVFS::name());
+//   const char* fileSystem = SQLRegisterReadBaseBufferVFS::name();
+//   sqlite3_open_v2(offered.name()->bytes(), &connection, SQLITE_OPEN_READONLY, fileSystem);
 //
 // The open file keeps the buffer.
 class SQLRegisterReadBaseBufferVFS {

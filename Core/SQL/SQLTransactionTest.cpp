@@ -40,10 +40,12 @@ TEST_F(SQLTransactionTest, keepsAllOrNothing) {
     EXPECT_FALSE(withoutDatabase.commit());
 }
 
-// A reader holds the commit up for longer than it waits.
+// A reader holds the commit up.
 TEST_F(SQLTransactionTest, aCommitThatFailsIsRolledBack) {
     const PN<SQLWrapper> log = openLog();
     addDive(log, "Reef");
+    int32_t milliseconds = 0; // that a query waits for others
+    EXPECT_TRUE(SQLWrapper::executeQuery(log, "PRAGMA busy_timeout = 1"_S, &milliseconds));
     const OtherProgram reader(path("log.sqlite"));
     EXPECT_EQ(reader.run("BEGIN; SELECT site FROM dives"), "Reef ");
     for (const LiteralString name : {LiteralString("SaveEntry"), LiteralString("")}) {

@@ -5,6 +5,7 @@
 
 #include <cstdlib>
 #include <source_location>
+#include <vector>
 
 class BaseFile;
 class BaseMemoryMap;
@@ -107,10 +108,10 @@ private:
     };
 
     bool setLayout(uint64_t width, uint64_t height, uint32_t bytesPerPixel);
-    bool mapFile();
-    void premultiply();
-    static Size sizeOfPNG(const BaseBuffer& data);
-    static Size sizeOfJPEG(const BaseBuffer& data);
+    bool mapFile(const NN<BaseString>& path);
+    std::vector<uint8_t*> rows(RowOrder order = RowOrder::TopDown); // where each one begins
+    static Size sizeOfPNG(const NN<BaseBuffer>& data);
+    static Size sizeOfJPEG(const NN<BaseBuffer>& data);
 
     const uint16_t options_;
     Size size_;

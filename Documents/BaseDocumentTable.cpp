@@ -1,5 +1,6 @@
 #include "Documents/BaseDocumentTable.h"
 
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 #include "Documents/BaseDocumentRenderer.h"
 
@@ -142,6 +143,7 @@ bool BaseDocumentTable::PageLayout::placeSection(const Entry& entry, size_t& row
     const double left = leftOf(section);
     const double top = cursor_;
     for (; row < content.rows.size(); ++row) {
+        const BaseAutoreleasePool pool;
         const auto [height, endsPage] = measuredRow(entry, row);
         if (endsPage && height == 0) {
             ++row;
@@ -187,7 +189,7 @@ bool BaseDocumentTable::PageLayout::placeRow(const Entry& entry, size_t row, dou
         const double width = section.columns()[i]->width();
         BaseDocumentTableCell& cell = cellFor(entry, row, i);
         cell.setRect({x, cursor_, width, height});
-        cell.drawTree(page_);
+        cell.draw(page_);
         x += width;
     }
     return true;

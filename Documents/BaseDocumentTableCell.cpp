@@ -106,8 +106,12 @@ void BaseDocumentTableCell::draw(BaseDocumentPage& page) {
         const PN<BaseDocumentRenderer> renderer = page.renderer();
         for (const auto& item : BaseTypedArray<BaseDocumentItem>::items(
                  resolvedChildren(renderer ? renderer->layout().get() : nullptr)))
-            if (auto* const textArea = dynamic_cast<BaseDocumentTextArea*>(item.get()))
-                textArea->applyContentValue(content_.mixedContent);
+            if (auto* const frame = dynamic_cast<BaseDocumentFrame*>(item.get())) {
+                if (auto* const textArea = dynamic_cast<BaseDocumentTextArea*>(frame))
+                    textArea->applyContentValue(content_.mixedContent);
+                frame->setParent(PN<BaseDocumentFrame>(this));
+                frame->drawTree(page);
+            }
         break;
     }
     case TableCellMode::Image:

@@ -288,7 +288,7 @@ TEST(BaseDocumentTableCell, drawsItsItemsWithTheContentOfTheRow) {
                                   R"({"mixed-content": {"note": "y"}})", R"({"value": "z"})"}) {
         const PN<BaseObject> value = JSONParser::parseString(BaseString::stringWithBytes(row));
         cell->setContent(TableCellContent::from(value), "mixed"_S);
-        cell->drawTree(*page);
+        cell->draw(*page);
     }
     EXPECT_EQ(calls, "font Title 20 #000000\ntext 'x' left at 100 200 x 50 50\n"
                      "font Helvetica 12 #000000\ntext 'y' left at 100 200 x 50 50\n");

@@ -131,36 +131,36 @@ namespace {
 constexpr std::string_view ellipsis = "\u2026";
 
 NN<BaseString> plainText(const NN<RichTexts>& runs) {
-    if (BaseArray::count(runs) == 1)
-        return RichTexts::objectAtIndex(runs, 0)->text();
-    const auto text = makeObject<BaseMutableString>();
+    auto text = makeObject<BaseMutableString>();
     for (const auto& run : RichTexts::items(runs))
         text->appendString(run->text());
     return text;
 }
 
-// Cut down to what fits on one line together with an ellipsis.
-NN<RichTexts> clippedRuns(BaseDocumentPage& page, const NN<RichTexts>& runs, const NN<BaseDocumentFont>& font,
-                          double width) {
-    const NN<BaseString> text = plainText(runs);
+// The text, or as much of it as fits on one line together with an ellipsis. Empty when nothing fits.
+NN<BaseString> clippedText(BaseDocumentPage& page, const NN<BaseString>& text,
+                           const NN<BaseDocumentFont>& font, double width) {
     int64_t count = BaseString::characterCount(text);
     int64_t fitting = page.charsFittingWidth(text, font, width);
     if (fitting >= count)
-        return runs;
-    auto clipped = makeObject<RichTexts>();
+        return text;
     if (fitting == 0) {
         page.reportIssue("Text area too small to fit any text", ValidationSeverity::Warning);
-        return clipped;
+        return BaseString::emptyString();
     }
-    int64_t length = 0; // in bytes, of what stays
-    do {
+    NN<BaseString> clipped = text;
+    while (fitting > 0 && fitting < count) {
         const int64_t kept = std::min(count - 1, fitting) - 1;
-        length = text->byteOffsetOfCharacter(kept);
+        clipped = text->substring(0, text->byteOffsetOfCharacter(kept))->stringByAppendingString(ellipsis);
         count = kept + 1;
-        fitting = page.charsFittingWidth(text->substring(0, length)->stringByAppendingString(ellipsis), font,
-                                         width);
-    } while (fitting > 0 && fitting < count);
+        fitting = page.charsFittingWidth(clipped, font, width);
+    }
+    return clipped;
+}
 
+// The runs up to a length in bytes, and an ellipsis.
+NN<RichTexts> clippedRuns(const NN<RichTexts>& runs, int64_t length) {
+    auto clipped = makeObject<RichTexts>();
     for (const auto& run : RichTexts::items(runs)) {
         if (length < run->text()->length()) {
             clipped->addObject(makeObject<BaseRichText>(
@@ -179,19 +179,28 @@ void BaseDocumentTextArea::drawText(BaseDocumentPage& page, const PN<BaseString>
                                     double fixedSpacing) {
     if (!text)
         return;
-    NN<RichTexts> runs = parseRichText(resolvedText(text.nonNull(), page), font);
-    if (fit == Fit::Clip)
-        runs = clippedRuns(page, runs, font, rect.width);
-    const PN<BaseRichText> first = RichTexts::objectAtIndex(runs, 0);
-    if (!first)
+    NN<BaseString> plain = resolvedText(text.nonNull(), page);
+    PN<RichTexts> runs; // null for most texts, which have no markup
+    if (plain->text().find('<') != std::string_view::npos) {
+        runs = parseRichText(plain, font);
+        plain = plainText(runs.nonNull());
+    }
+    if (fit == Fit::Clip) {
+        const NN<BaseString> clipped = clippedText(page, plain, font, rect.width);
+        if (runs && clipped->length() > 0 && clipped.get() != plain.get())
+            runs = clippedRuns(runs.nonNull(), clipped->length() - static_cast<int64_t>(ellipsis.size()));
+        plain = clipped;
+    }
+    if (plain->length() == 0)
         return;
-    page.setFont(first->font());
+    const NN<BaseDocumentFont> firstFont = runs ? RichTexts::objectAtIndex(runs, 0)->font() : font;
+    page.setFont(firstFont);
     if (fixedSpacing > 0)
-        page.drawSpacedText(plainText(runs), first->font(), rect, fixedSpacing);
-    else if (BaseArray::count(runs) == 1)
-        page.drawTextInRect(first->text(), font->alignment(), rect);
+        page.drawSpacedText(plain, firstFont, rect, fixedSpacing);
+    else if (BaseArray::count(runs) > 1)
+        page.drawRichText(runs.nonNull(), font->alignment(), rect);
     else
-        page.drawRichText(runs, font->alignment(), rect);
+        page.drawTextInRect(plain, font->alignment(), rect);
 }
 
 void BaseDocumentTextArea::draw(BaseDocumentPage& page) {

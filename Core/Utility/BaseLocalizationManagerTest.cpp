@@ -1,0 +1,200 @@
+#include "Core/Utility/BaseLocalizationManager.h"
+
+#include "Core/IO/StoragePaths.h"
+#include "Core/Utility/JSONParser.h"
+
+#include <gmock/gmock.h>
+
+#include <filesystem>
+#include <fstream>
+#include <map>
+#include <regex>
+#include <set>
+#include <thread>
+
+using testing::AnyOf;
+using testing::IsEmpty;
+
+namespace {
+constexpr const char* languages[] = {"de", "en", "es", "fr", "it", "ja", "ko", "nl", "pl", "pt", "ru", "zh"};
+
+using Table = std::map<std::string, std::string>; // texts by their keys
+
+PN<BaseString> tableFileOf(const char* language) {
+    return StoragePaths::stringFromResource(BaseString::stringWithFormat("Halcyra_iOS_%s.json", language));
+}
+
+Table tableOf(const char* language) {
+    const PN<BaseDictionary> texts = asBaseDictionary(JSONParser::parseString(tableFileOf(language)));
+    Table table;
+    for (const auto& [key, text] : BaseDictionary::entries(texts))
+        table.emplace(BaseObject::stringValue(key)->text(), BaseString::stringValue(text)->text());
+    return table;
+}
+
+// What a caller fills in, "%d" or "%@", and the other texts that a text holds, in their order.
+std::vector<std::string> placeholders(const std::string& text) {
+    static const std::regex placeholder(R"(%[-+0-9.#]*[A-Za-z@]|\$\{\w+\})");
+    std::vector<std::string> found;
+    for (std::sregex_iterator match(text.begin(), text.end(), placeholder), end; match != end; ++match)
+        found.push_back(match->str());
+    return found;
+}
+
+std::string contentsOf(const std::filesystem::path& path) {
+    std::ifstream file(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// Adds the keys that stand in the arguments of a call, which begin at `position`. A format's own arguments
+// are no keys: in "GAS_NOT_CARRIED|%S" the key ends at the bar.
+void addKeysOfCall(const std::string& code, std::ptrdiff_t position, std::set<std::string>& keys) {
+    static const std::regex token(R"re("((?:[^"\\]|\\.)*)"|[()])re");
+    int depth = 1;
+    for (std::sregex_iterator match(code.begin() + position, code.end(), token), end; match != end; ++match) {
+        const std::string text = match->str();
+        if (text == "(" || text == ")") {
+            depth += text == "(" ? 1 : -1;
+            if (depth == 0)
+                return;
+            continue;
+        }
+        const std::string literal = (*match)[1], key = literal.substr(0, literal.find('|'));
+        if (key.find('%') == std::string::npos)
+            keys.insert(key);
+        if (literal.find('%') != std::string::npos)
+            return;
+    }
+}
+
+// The keys that the engine's code hands to the functions that look them up.
+std::set<std::string> keysInCode() {
+    static const std::regex call(R"(\b(localized?|rate|warn|addIssueWithText|presentUserAlert)\()");
+    static const std::regex splitLiteral("\"\\s*\n\\s*\"");
+    std::set<std::string> keys;
+    for (const char* folder : {"Core", "Documents", "Model", "Planning"})
+        for (const auto& file :
+             std::filesystem::recursive_directory_iterator(std::filesystem::path(SOURCE_FOLDER) / folder)) {
+            const std::string name = file.path().filename();
+            if (!name.ends_with(".cpp") || name.ends_with("Test.cpp"))
+                continue;
+            const std::string code = std::regex_replace(contentsOf(file.path()), splitLiteral, "");
+            for (std::sregex_iterator match(code.begin(), code.end(), call), end; match != end; ++match)
+                addKeysOfCall(code, match->position() + match->length(), keys);
+        }
+    return keys;
+}
+} // namespace
+
+TEST(BaseLocalizationManager, theTablesOfAllLanguagesFitTogether) {
+    BaseAutoreleasePool pool;
+    const Table english = tableOf("en");
+    ASSERT_FALSE(english.empty());
+    for (const char* const language : languages) {
+        SCOPED_TRACE(language);
+        const Table table = tableOf(language);
+        EXPECT_EQ(table.size(), english.size()) << "as many keys as in English";
+        for (const auto& [key, englishText] : english) {
+            SCOPED_TRACE(key);
+            const auto entry = table.find(key);
+            if (entry == table.end()) {
+                ADD_FAILURE() << "The key is missing.";
+                continue;
+            }
+            const std::string& text = entry->second;
+            EXPECT_FALSE(text.empty());
+            EXPECT_EQ(placeholders(text), placeholders(englishText));
+            EXPECT_EQ(text.ends_with(' '), englishText.ends_with(' ')); // what follows joins without a blank
+            // Abbreviations and single words may be the same in several languages, phrases are not.
+            if (std::string_view(language) != "en" && englishText.find(' ') < englishText.size() - 1) {
+                EXPECT_NE(text, englishText);
+            }
+        }
+    }
+}
+
+// The legends of plans tell by this text that their fonts have no umlauts.
+TEST(BaseLocalizationManager, koreanIsRecognisedByItsOK) {
+    BaseAutoreleasePool pool;
+    EXPECT_EQ(tableOf("ko")["OK"], "예");
+}
+
+// So that a change of a text is a change of one line, and a new key has one place.
+TEST(BaseLocalizationManager, aTableHoldsOneKeyALineInOrder) {
+    BaseAutoreleasePool pool;
+    static const std::regex line("  \"([^\"]+)\": \".+\",?\r");
+    for (const char* const language : languages) {
+        SCOPED_TRACE(language);
+        const PN<BaseString> contents = tableFileOf(language);
+        ASSERT_TRUE(contents);
+        std::istringstream file{std::string(contents->text())};
+        std::string text, previousKey;
+        EXPECT_TRUE(std::getline(file, text) && text == "{\r");
+        while (std::getline(file, text) && text != "}\r") {
+            std::smatch parts;
+            ASSERT_TRUE(std::regex_match(text, parts, line)) << text;
+            EXPECT_LT(previousKey, parts[1].str());
+            previousKey = parts[1];
+        }
+        EXPECT_EQ(text, "}\r");
+    }
+}
+
+TEST(BaseLocalizationManager, everyKeyOfTheCodeHasAText) {
+    BaseAutoreleasePool pool;
+    std::set<std::string> keys = keysInCode();
+    EXPECT_TRUE(keys.contains("NO_DECO") && keys.contains("PPO2_TOO_LOW") &&
+                keys.contains("GAS_NOT_CARRIED"));
+    // Those that the code puts together or hands on.
+    keys.insert({"AIR", "OXYGEN", "SALT_WATER_1030", "SALT_WATER", "FRESH_WATER", "GAS_INSUFFICIENT",
+                 "BAILOUT_INSUFFICIENT", "START_OF_DESCENT", "END_OF_DESCENT", "START_OF_ASCENT",
+                 "END_OF_ASCENT", "DURING_LEVEL", "DURATION_TOO_SHORT", "NO_SUITABLE_GAS", "MODEL_NO_HELIUM",
+                 "MODEL_HELIOX_CCR_ONLY", "MODEL_HELIOX_SET_POINT", "MODEL_HELIOX_MAX_DEPTH"});
+    for (const char* const dives : {"THIS_DIVE", "ALL_DIVES"})
+        for (const char* const exposure :
+             {"_CNS_HIGH", "_CNS_CRITICALLY_HIGH", "_OTU_HIGH", "_OTU_CRITICALLY_HIGH"})
+            keys.insert(std::string(dives) + exposure);
+    for (int month = 1; month <= 12; ++month)
+        for (const char* const length : {"M_", "ML_"})
+            keys.insert(length + std::to_string(month));
+    const Table english = tableOf("en");
+    std::erase_if(keys, [&](const std::string& key) { return english.contains(key); });
+    EXPECT_THAT(keys, IsEmpty());
+}
+
+TEST(BaseLocalizationManager, eachLanguageChangesTheTextsAtOnce) {
+    BaseAutoreleasePool pool;
+    const auto manager = makeObject<BaseLocalizationManager>("Halcyra_iOS"_S);
+    std::set<std::string> texts;
+    for (const char* const language : languages) {
+        manager->loadLanguage(BaseString::stringWithBytes(language));
+        const std::string text(manager->localizedString("FRESH_WATER"_S)->text());
+        EXPECT_EQ(text, tableOf(language)["FRESH_WATER"]) << language;
+        EXPECT_TRUE(texts.insert(text).second) << language;
+    }
+}
+
+TEST(BaseLocalizationManagerThreads, languagesLoadWhileOthersLoadAndTextsAreRead) {
+    BaseAutoreleasePool pool;
+    const auto manager = makeObject<BaseLocalizationManager>("Halcyra_iOS"_S);
+    const std::string german = tableOf("de")["FRESH_WATER"], french = tableOf("fr")["FRESH_WATER"];
+    manager->loadLanguage("de"_S);
+    std::atomic<int> loading = 2;
+    const auto load = [&](const char* first, const char* second) {
+        for (int i = 0; i < 20; ++i) {
+            BaseAutoreleasePool inner;
+            manager->loadLanguage(BaseString::stringWithBytes(i % 2 ? first : second));
+        }
+        --loading;
+    };
+    std::thread one(load, "de", "fr"), other(load, "fr", "de");
+    while (loading) {
+        BaseAutoreleasePool inner;
+        EXPECT_THAT(std::string(manager->localizedString("FRESH_WATER"_S)->text()), AnyOf(german, french));
+    }
+    one.join();
+    other.join();
+    // A language that is current already isn't loaded again: its texts must be there.
+    manager->loadLanguage("fr"_S);
+    EXPECT_EQ(manager->localizedString("FRESH_WATER"_S)->text(), french);
+}

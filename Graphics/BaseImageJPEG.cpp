@@ -41,6 +41,9 @@ private:
     std::jmp_buf recovery_;
 };
 
+// libjpeg unpacks a progressive file as a whole, however large its header claims it to be.
+constexpr long maximumWorkingMemory = 1 << 30; // bytes, beside the image
+
 // Reads the data's header; libjpeg goes on from there.
 class JPEGReader {
 public:
@@ -48,6 +51,7 @@ public:
         codec_.err = &errors_;
         hasHeader_ = errors_.succeeds([&] {
             jpeg_create_decompress(&codec_);
+            codec_.mem->max_memory_to_use = maximumWorkingMemory;
             jpeg_mem_src(&codec_, data->bytes(), static_cast<unsigned long>(data->length()));
             jpeg_read_header(&codec_, TRUE);
         });

@@ -93,7 +93,8 @@ TEST(BaseDocumentTable, showsNothingOfTheRowBefore) {
     const TableDocument document{
         .structure = R"("sections-order": ["rows"], "sections": {"rows": )" +
                      section(R"("row-height": 50, "style": "titled")") + "}",
-        .content = R"({"rows": [[{"value": 12.5, "title": "t", "style": "bold", "image": "a.png"}], ["v"],
+        .content =
+            R"({"rows": [[{"value": 12.5, "title": "t", "style": "bold", "image": )" + picture + R"(}], ["v"],
                                 [["v2", "t2"]], [7]]})",
     };
     const auto pages = document.pages("");

@@ -4,6 +4,7 @@
 #include "Documents/BaseDocumentRenderer.h"
 
 #include <deque>
+#include <sstream>
 
 // For the tests of documents: writes down what is painted, a line for each call, such as
 // "text 'Depth' at 15 70 x 275 20". Each character is half as wide as the font is high, and each line as high

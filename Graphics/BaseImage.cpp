@@ -69,14 +69,18 @@ bool BaseImage::allocate(uint32_t width, uint32_t height, uint32_t bytesPerPixel
     const uint64_t scale = options_ & DoubledSize ? 2 : 1;
     if (!setLayout(scale * width, scale * height, bytesPerPixel))
         return false;
-    if (!(options_ & InRawFile)) {
+    if (options_ & InRawFile) {
+        file_ = BaseFile::createTemporaryFile(BaseString::stringWithFormat(
+            "_%ux%ux%u-%d.raw", size_.width, size_.height, bytesPerPixel_, options_));
+        if (file_ && file_->setLengthAtPath(int64_t{allocatedRows_} * stride_))
+            mapFile(file_->path());
+    } else {
         heap_.reset(static_cast<uint8_t*>(std::calloc(allocatedRows_, stride_)));
         pixels_ = heap_.get();
-        return pixels_;
     }
-    file_ = BaseFile::createTemporaryFile(BaseString::stringWithFormat(
-        "_%ux%ux%u-%d.raw", size_.width, size_.height, bytesPerPixel_, options_));
-    return file_ && file_->setLengthAtPath(int64_t{allocatedRows_} * stride_) && mapFile(file_->path());
+    if (!pixels_)
+        size_ = {};
+    return pixels_;
 }
 
 bool BaseImage::setLayout(uint64_t width, uint64_t height, uint32_t bytesPerPixel) {

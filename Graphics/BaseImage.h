@@ -55,7 +55,6 @@ public:
     uint32_t stride() const { return stride_; } // bytes from one row to the next
     uint32_t rowLength() const { return bytesPerPixel_ ? stride_ / bytesPerPixel_ : 0; } // whole pixels
     uint32_t allocatedRows() const { return allocatedRows_; }
-    uint16_t options() const { return options_; }
     uint8_t* getPixelBuffer() { return pixels_; } // null without pixels
     const uint8_t* getPixelBuffer() const { return pixels_; }
     uint8_t* row(uint32_t y) { return pixels_ + uint64_t{y} * stride_; }

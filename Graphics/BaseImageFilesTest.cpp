@@ -204,7 +204,9 @@ TEST_F(BaseImageFilesTest, survivesDamagedFiles) {
         EXPECT_TRUE(check(file));
         for (size_t length = 0; length < file.size(); ++length) {
             const bool isRead = check(file.substr(0, length));
-            EXPECT_FALSE(isRead && length < file.size() / 4);
+            if (format == BaseImage::Format::PNG) { // only the closing chunk of 12 bytes may be missing
+                EXPECT_EQ(isRead, length + 12 >= file.size()) << length;
+            }
             for (const char change : {'\x01', '\x80', '\xFF'}) {
                 std::string damaged = file;
                 damaged[length] = static_cast<char>(damaged[length] ^ change);

@@ -64,9 +64,9 @@ private:
 };
 
 bool PNGReader::convertToRGBA() {
-    const int colorType = png_get_color_type(png_, info_);
     if (!hasHeader_ || png_get_bit_depth(png_, info_) == 16)
         return false;
+    const int colorType = png_get_color_type(png_, info_);
     return succeeds(png_, [&] {
         if (colorType == PNG_COLOR_TYPE_PALETTE)
             png_set_palette_to_rgb(png_);
@@ -100,9 +100,8 @@ PN<BaseImage> BaseImage::decodePNG(const NN<BaseBuffer>& data, RowOrder order) {
     const PN<BaseImage> image = create(reader.size().width, reader.size().height, 4);
     if (!image)
         return nullptr;
-    const std::vector<uint8_t*> rows = image->rows(order);
-    const bool isRead =
-        succeeds(reader.png(), [&] { png_read_image(reader.png(), const_cast<uint8_t**>(rows.data())); });
+    std::vector<uint8_t*> rows = image->rows(order);
+    const bool isRead = succeeds(reader.png(), [&] { png_read_image(reader.png(), rows.data()); });
     return isRead ? image : nullptr;
 }
 

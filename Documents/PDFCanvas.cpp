@@ -44,9 +44,15 @@ void PDFCanvas::setStroke(const NN<BaseColor>& color, double width) {
 
 void PDFCanvas::setFill(const NN<BaseColor>& color) {
     const PDFDocument::Operation operation(document_);
-    HPDF_Page_SetRGBFill(page_, color->red(), color->green(), color->blue());
+    applyFillColor(*color);
     state_.fillAlpha = color->alpha();
     applyOpacity();
+}
+
+void PDFCanvas::applyFillColor(const BaseColor& color) {
+    const HPDF_RGBColor current = HPDF_Page_GetRGBFill(page_);
+    if (color.red() != current.r || color.green() != current.g || color.blue() != current.b)
+        HPDF_Page_SetRGBFill(page_, color.red(), color.green(), color.blue());
 }
 
 void PDFCanvas::applyOpacity() {

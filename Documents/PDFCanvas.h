@@ -47,6 +47,7 @@ private:
         bool endsParagraph;
     };
 
+    void applyFillColor(const BaseColor& color);
     void applyOpacity();
     void applyFont(const BaseDocumentFont& font);
     Line lineAt(std::u16string_view text, size_t begin, double width);

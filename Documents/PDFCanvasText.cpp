@@ -52,8 +52,7 @@ void PDFCanvas::setFont(const NN<BaseDocumentFont>& font) {
 
 // A size that libharu refuses leaves the font as it was.
 void PDFCanvas::applyFont(const BaseDocumentFont& font) {
-    const BaseColor& color = *font.fillColor();
-    HPDF_Page_SetRGBFill(page_, color.red(), color.green(), color.blue());
+    applyFillColor(*font.fillColor());
     const PDFFont& pdfFont = document_.fontNamed(font.fontName());
     if (&pdfFont == state_.font && font.size() == state_.fontSize)
         return;

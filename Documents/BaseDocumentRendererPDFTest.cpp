@@ -40,13 +40,19 @@ protected:
         BaseDocumentItem::setResourceDirectory(BaseString::emptyString());
     }
 
-    bool render(Drawing::Paint paint) {
+    static constexpr const char* letter = R"("page-size": "Letter", "page-orientation": "portrait")";
+
+    bool render(Drawing::Paint paint, const char* pageTemplate = letter) {
         Drawing::paint = std::move(paint);
         BaseDocumentItem::registerItemType("test-drawing"_S,
                                            []() -> Owned<BaseDocumentItem> { return makeObject<Drawing>(); });
-        renderer_->decodeFromDictionary(asBaseDictionary(JSONParser::parseString(
-            R"({"layout": {"document": ["only"], "doc-sections": {"only": {
-                "content": {"drawing": {"type": "test-drawing"}}}}}})"_S)));
+        renderer_ = makeObject<BaseDocumentRendererPDF>();
+        renderer_->decodeFromDictionary(asBaseDictionary(JSONParser::parseString(BaseString::stringWithFormat(
+            R"({"layout": {"document": ["only"],
+                "doc-sections": {"only": {"page-template-any": "page",
+                    "content": {"drawing": {"type": "test-drawing"}}}},
+                "page-templates": {"page": {%s}}}})",
+            pageTemplate))));
         const bool isSaved = renderer_->renderToFile(path("page.pdf"));
         if (isSaved) {
             EXPECT_THAT(output("qpdf --check page.pdf"), HasSubstr("No syntax or stream encoding errors"));
@@ -93,7 +99,7 @@ protected:
         return all;
     }
 
-    const NN<BaseDocumentRendererPDF> renderer_ = makeObject<BaseDocumentRendererPDF>();
+    Owned<BaseDocumentRendererPDF> renderer_;
     std::string image_;
 };
 } // namespace
@@ -165,6 +171,23 @@ TEST_F(BaseDocumentRendererPDFTest, anErrorSpoilsNothingElse) {
     EXPECT_EQ(color(250, 50), "#00ff00");
     EXPECT_EQ(messages(),
               "PDF error 0x1050 (HPDF_PAGE_INVALID_FONT_SIZE), detail 700. Some content may be missing\n");
+}
+
+TEST_F(BaseDocumentRendererPDFTest, reportsPagesOfUnknownSize) {
+    const struct {
+        const char* pageTemplate;
+        const char* size;
+        const char* error;
+    } rows[] = {
+        {R"("page-size": "Letter", "page-orientation": "landscape")", "792 x 612 pts", ""},
+        {R"("page-size": "Letter")", "612 x 792 pts", "(HPDF_PAGE_INVALID_DIRECTION)"},
+        {"", "595 x 841 pts (A4)", "(HPDF_PAGE_INVALID_SIZE)"},
+    };
+    for (const auto& [pageTemplate, size, error] : rows) {
+        ASSERT_TRUE(render([](BaseDocumentPage&) {}, pageTemplate));
+        EXPECT_THAT(output("pdfinfo page.pdf"), HasSubstr(size));
+        EXPECT_THAT(messages(), HasSubstr(error));
+    }
 }
 
 TEST_F(BaseDocumentRendererPDFTest, writesTextInFontsThatThereAre) {

@@ -143,15 +143,16 @@ std::unique_ptr<DocumentCanvas> PDFDocument::newCanvas(const BaseDocumentPage& p
     const HPDF_Page sheet = HPDF_AddPage(document_);
     if (!sheet)
         return nullptr;
-    const auto size = static_cast<int>(page.pageSize());
-    const auto orientation = static_cast<int>(page.pageOrientation());
-    if (size >= 0 && orientation >= 0) {
-        HPDF_Page_SetSize(sheet, static_cast<HPDF_PageSizes>(size),
-                          static_cast<HPDF_PageDirection>(orientation));
+    // A page of no known size is A4, one of no known orientation stands upright.
+    const PageOrientation orientation = page.pageOrientation();
+    if (page.pageSize() == PageSize::Undefined) {
+        reportError(HPDF_PAGE_INVALID_SIZE, 0);
     } else {
-        reportError(size < 0 ? HPDF_PAGE_INVALID_SIZE : HPDF_PAGE_INVALID_DIRECTION, 0);
-        HPDF_Page_SetWidth(sheet, pdfNumber(page.rect().width));
-        HPDF_Page_SetHeight(sheet, pdfNumber(page.rect().height));
+        HPDF_Page_SetSize(sheet, static_cast<HPDF_PageSizes>(page.pageSize()),
+                          orientation == PageOrientation::landscape ? HPDF_PAGE_LANDSCAPE
+                                                                    : HPDF_PAGE_PORTRAIT);
+        if (orientation == PageOrientation::undefined)
+            reportError(HPDF_PAGE_INVALID_DIRECTION, 0);
     }
     return std::make_unique<PDFCanvas>(*this, sheet);
 }

@@ -5,7 +5,6 @@
 #include "Documents/BaseDocumentRenderer.h"
 
 #include <algorithm>
-#include <utility>
 
 // Loading and saving
 

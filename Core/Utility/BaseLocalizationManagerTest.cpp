@@ -168,8 +168,8 @@ TEST(BaseLocalizationManager, eachLanguageChangesTheTextsAtOnce) {
     std::set<std::string> texts;
     for (const char* const language : languages) {
         manager->loadLanguage(BaseString::stringWithBytes(language));
-        const std::string text(manager->localizedString("FRESH_WATER"_S)->text());
-        EXPECT_EQ(text, tableOf(language)["FRESH_WATER"]) << language;
+        const std::string text(manager->localizedString("DIVE_NOT_COMPUTED"_S)->text());
+        EXPECT_EQ(text, tableOf(language)["DIVE_NOT_COMPUTED"]) << language;
         EXPECT_TRUE(texts.insert(text).second) << language;
     }
 }

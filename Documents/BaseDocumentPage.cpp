@@ -197,6 +197,11 @@ double BaseDocumentPage::wrappedTextHeight(const NN<BaseString>& text, const NN<
     return canvas_ ? canvas_->wrappedHeight(text, font, width) : 0;
 }
 
+double BaseDocumentPage::textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,
+                                    double width) {
+    return canvas_ ? canvas_->textHeight(text, font, width) : 0;
+}
+
 // Widgets
 
 void BaseDocumentPage::beginWidget(const DocumentRect& rect) {

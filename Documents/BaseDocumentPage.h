@@ -47,6 +47,8 @@ public:
                         const DocumentRect& rect, double spacing);
     uint32_t charsFittingWidth(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width);
     double wrappedTextHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width);
+    // What drawTextInRect needs to show the whole text.
+    double textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width);
 
     // Between them the rectangle is all that can be drawn on, and its corner is the origin. Widgets don't
     // nest.

@@ -273,11 +273,14 @@ TEST_F(BaseDocumentRendererPDFTest, wrapsTextWithoutLosingAny) {
     std::filesystem::copy("/usr/share/fonts/truetype/open-sans/OpenSans-Regular.ttf", folder_);
     BaseDocumentItem::setResourceDirectory(path(""));
     ASSERT_TRUE(render([&](BaseDocumentPage& page) {
-        page.setFont(font("OpenSans-Regular.ttf"_S, 10));
+        const NN<BaseDocumentFont> openSans = font("OpenSans-Regular.ttf"_S, 10);
+        page.setFont(openSans);
         double y = 800;
-        for (const char* const text : texts)
-            page.drawTextInRect(BaseString::stringWithBytes(text), TextAlignment::left,
-                                {50, y -= 200, 90, 190});
+        for (const char* const bytes : texts) {
+            const NN<BaseString> text = BaseString::stringWithBytes(bytes);
+            page.drawTextInRect(text, TextAlignment::left,
+                                {50, y -= 200, 90, page.textHeight(text, openSans, 90)});
+        }
     }));
     const auto withoutBlanks = [](std::string text) {
         std::erase_if(text, [](char c) { return c == ' ' || c == '\n' || c == '\f'; });
@@ -310,6 +313,7 @@ TEST_F(BaseDocumentRendererPDFTest, measuresText) {
         for (const auto& [text, lineCount] : rows)
             EXPECT_NEAR(page.wrappedTextHeight(text, courier, 100), lineCount * lineHeight, 1e-9)
                 << text->text();
+        EXPECT_NEAR(page.textHeight("two lines"_S, courier, 30), 2 * 10.55, 0.01);
     }));
 }
 

@@ -67,15 +67,21 @@ TableCellMode BaseDocumentTableCell::mode(const BaseDocumentPage& page) const {
 
 double BaseDocumentTableCell::heightForWidth(BaseDocumentPage& page, double width) const {
     const NN<BaseDocumentStyle> style = resolvedStyle(page);
-    if (modeOf(*style) == TableCellMode::Image) {
+    const TableCellMode mode = modeOf(*style);
+    if (mode == TableCellMode::Image) {
         const BaseDocumentImage::PixelSize pixels =
             content_.image ? content_.image->pixelSize() : BaseDocumentImage::PixelSize();
         return pixels.isEmpty() ? 0 : width * pixels.height / pixels.width;
     }
     if (!content_.value)
         return 0;
-    return page.wrappedTextHeight(BaseDocumentTextArea::resolvedText(content_.value, page),
-                                  valueFontOf(*style), width);
+    const NN<BaseString> text = BaseDocumentTextArea::resolvedText(content_.value, page);
+    const NN<BaseDocumentFont> font = valueFontOf(*style);
+    const double height = page.wrappedTextHeight(text, font, width);
+    // Lines that end between words may need more.
+    return mode == TableCellMode::MultiLine
+               ? std::max(height, page.textHeight(text, font, width - 2 * margin) + 2 * margin)
+               : height;
 }
 
 void BaseDocumentTableCell::draw(BaseDocumentPage& page) {

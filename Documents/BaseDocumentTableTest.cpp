@@ -183,7 +183,7 @@ TEST(BaseDocumentTable, givesRowsTheHeightOfTheirContent) {
         std::string cell;
         const char* rect;
     } rows[] = {
-        {R"("style": "wrapped")", threeLines, "rect 0 70 x 200 30\n"},
+        {R"("style": "wrapped")", threeLines, "rect 0 66 x 200 34\n"},
         {R"("style": "wrapped", "row-height-min": 45)", threeLines, "rect 0 55 x 200 45\n"},
         {R"("style": "wrapped", "row-height-max": 25)", threeLines, "rect 0 75 x 200 25\n"},
         {R"("style": "wrapped", "row-height-min": 20, "row-height-max": 10)", threeLines,

@@ -82,4 +82,6 @@ public:
                                   double width) = 0;
     virtual double wrappedHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,
                                  double width) = 0;
+    // What textInRect needs to show the whole text.
+    virtual double textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) = 0;
 };

@@ -29,6 +29,7 @@ public:
     uint32_t charsFitting(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,
                           double width) override;
     double wrappedHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) override;
+    double textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) override;
 
 private:
     // What the page's graphics state holds, as far as it matters here.
@@ -50,7 +51,7 @@ private:
     void applyFillColor(const BaseColor& color);
     void applyOpacity();
     void applyFont(const BaseDocumentFont& font);
-    Line lineAt(std::u16string_view text, size_t begin, double width);
+    Line lineAt(std::u16string_view text, size_t begin, const PDFFont& font, double size, double width);
 
     PDFDocument& document_;
     const HPDF_Page page_;

@@ -97,7 +97,8 @@ double PDFCanvas::wrappedHeight(const NN<BaseString>& text, const NN<BaseDocumen
 
 // Wrapped text
 
-PDFCanvas::Line PDFCanvas::lineAt(std::u16string_view text, size_t begin, double width) {
+PDFCanvas::Line PDFCanvas::lineAt(std::u16string_view text, size_t begin, const PDFFont& font, double size,
+                                  double width) {
     const auto lineTo = [&](size_t end, size_t next, bool endsParagraph) {
         while (end > begin && text[end - 1] == ' ')
             --end;
@@ -106,7 +107,7 @@ PDFCanvas::Line PDFCanvas::lineAt(std::u16string_view text, size_t begin, double
     size_t i = begin;
     double lineWidth = 0;
     for (; i < text.size() && !isLineEnd(text[i]); ++i) {
-        lineWidth += state_.fontSize * state_.font->width(text[i]);
+        lineWidth += size * font.width(text[i]);
         if (lineWidth <= width + roundingError || text[i] == ' ' || i == begin)
             continue;
         // Between words if there are several, else inside of one.
@@ -115,6 +116,17 @@ PDFCanvas::Line PDFCanvas::lineAt(std::u16string_view text, size_t begin, double
         return lineTo(next, next, false);
     }
     return lineTo(i, i + (text.substr(i, 2) == u"\r\n" ? 2 : 1), true);
+}
+
+double PDFCanvas::textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) {
+    const PDFDocument::Operation operation(document_);
+    const PDFFont& pdfFont = document_.fontNamed(font->fontName());
+    const std::u16string characters = pdfFont.charactersOf(text);
+    document_.lineBreaks().setText(characters);
+    int lineCount = 0;
+    for (size_t begin = 0; begin < characters.size(); ++lineCount)
+        begin = lineAt(characters, begin, pdfFont, font->size(), width).next;
+    return lineCount * (pdfFont.top() - pdfFont.bottom()) * font->size();
 }
 
 void PDFCanvas::textInRect(const NN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect) {
@@ -132,7 +144,7 @@ void PDFCanvas::textInRect(const NN<BaseString>& text, TextAlignment alignment, 
     double baseline = rect.top() - font.top() * size;
     size_t begin = 0;
     do {
-        const Line line = lineAt(characters, begin, rect.width);
+        const Line line = lineAt(characters, begin, font, size, rect.width);
         const double length = size * font.width(line.text);
         if (isJustified) {
             const size_t gapCount = line.endsParagraph ? 0 : std::max<size_t>(line.text.size(), 1) - 1;

@@ -63,6 +63,10 @@ public:
         return font->size() * std::ceil(static_cast<double>(text->length()) * font->size() / 2 / width);
     }
 
+    double textHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width) override {
+        return wrappedHeight(text, font, width);
+    }
+
 private:
     template <class... Arguments>
     void record(LiteralString format, const Arguments&... arguments) {

@@ -8,6 +8,7 @@
 #include "Documents/BaseDocumentTable.h"
 #include "Documents/BaseDocumentTextArea.h"
 
+#include <mutex>
 #include <optional>
 
 // Types

@@ -1,6 +1,5 @@
 #include "Documents/BaseDocumentFrame.h"
 
-#include "Core/Configuration/ConfigurationManager.h"
 #include "Documents/BaseDocumentImage.h"
 #include "Documents/BaseDocumentPage.h"
 #include "Documents/BaseDocumentStyle.h"
@@ -74,7 +73,7 @@ void BaseDocumentFrame::draw(BaseDocumentPage& page) {
         page.endWidget();
 
     drawBorders(page, *style);
-    if (ConfigurationManager::sharedInstance()->getBool("document_display_debug_frames"))
+    if (page.showsFrames())
         drawBorders(page, *BaseDocumentStyle::debugFramesStyle());
 }
 

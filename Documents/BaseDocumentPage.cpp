@@ -1,9 +1,12 @@
 #include "Documents/BaseDocumentPage.h"
 
+#include "Core/Configuration/ConfigurationManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Documents/BaseDocumentRenderer.h"
 
-BaseDocumentPage::BaseDocumentPage(BaseDocumentRenderer& renderer) : renderer_(renderer.getWeakReference()) {}
+BaseDocumentPage::BaseDocumentPage(BaseDocumentRenderer& renderer)
+    : renderer_(renderer.getWeakReference()),
+      showsFrames_(ConfigurationManager::sharedInstance()->getBool("document_display_debug_frames")) {}
 
 PN<BaseDocumentRenderer> BaseDocumentPage::renderer() const {
     return WeakRefObject::getAs<BaseDocumentRenderer>(renderer_);

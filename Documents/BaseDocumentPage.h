@@ -19,6 +19,7 @@ public:
     int32_t pageNumber() const { return pageNumber_; } // from 1; -1 for a template
     PageSize pageSize() const { return pageSize_; }
     PageOrientation pageOrientation() const { return pageOrientation_; }
+    bool showsFrames() const { return showsFrames_; } // outlined, to see where they are
 
     // From now on the page has a canvas, and its size and orientation stay.
     void open(std::unique_ptr<DocumentCanvas> canvas, int32_t pageNumber, bool isDryRun);
@@ -70,6 +71,7 @@ private:
     DocumentCanvas::Painting painting() const { return {isFilling_, isStroking_}; }
 
     const Owned<WeakRefObject> renderer_;
+    const bool showsFrames_;
     std::unique_ptr<DocumentCanvas> canvas_;
     DocumentRect drawingArea_; // the sheet, or the open widget
     int32_t pageNumber_ = -1;

@@ -10,6 +10,7 @@
 #include "Model/DivePlanGenerator.h"
 #include "Model/DiveTableGenerator.h"
 #include "Planning/DivePlanChart.h"
+#include "Planning/DiveTableToPDF.h"
 #include "Planning/PlanParametersSummary.h"
 
 #include <cstring>
@@ -163,17 +164,42 @@ PN<BaseDictionary> LibraryIOInterface::informations(const Parameters&) {
     });
 }
 
+template <class Document>
+bool LibraryIOInterface::printResults(const Parameters& parameters, const NN<BaseDictionary>& results) const {
+    if (!BaseDictionary::objectForKey(parameters, "IncludesPDF"))
+        return true;
+    const BaseAutoreleasePool pool;
+    const auto document = makeObject<Document>(computation_, dive_, results,
+                                               BaseDictionary::stringForKey(parameters, "User_language"));
+    document->setDestination(BaseDictionary::stringForKey(parameters, "IncludesPDFDestination"));
+    if (!document->loadTemplate(BaseDictionary::stringForKey(parameters, "IncludesPDF")))
+        return false;
+    // A fault in the layout must not cost the host its results.
+    runGuarded("printing", [&] { results->addEntriesFromDictionary(document->renderPDF()); });
+    return true;
+}
+
 PN<BaseDictionary> LibraryIOInterface::divePlan(const Parameters& parameters) {
     if (!readPlanParameters(parameters))
         return nullptr;
-    return makeObject<DivePlanGenerator>(computation_, dive_)->getResultDictionary();
+    const NN<BaseDictionary> results =
+        makeObject<DivePlanGenerator>(computation_, dive_)->getResultDictionary();
+    if (!printResults<DiveplanToPDF>(parameters, results))
+        DebugManager::log(LogLevel::Error, "Unable to generate requested PDF document as the template was "
+                                           "not found. Did you provide the path in the parameters ?");
+    return results;
 }
 
 PN<BaseDictionary> LibraryIOInterface::diveTableMulti(const Parameters& parameters) {
     if (!readParameters(parameters, "Divetable_parameters"))
         return nullptr;
     constexpr double timeStep = 300, timeRange = 3600;
-    return makeObject<DiveTableGenerator>(computation_, dive_, timeStep, timeRange)->getResultDictionary();
+    const NN<BaseDictionary> results =
+        makeObject<DiveTableGenerator>(computation_, dive_, timeStep, timeRange)->getResultDictionary();
+    if (!printResults<DiveTableToPDF>(parameters, results))
+        DebugManager::log(LogLevel::Error,
+                          "Unable to generate the dive table's PDF: its template was not found");
+    return results;
 }
 
 PN<BaseDictionary> LibraryIOInterface::divePlanChart(const Parameters& parameters) {

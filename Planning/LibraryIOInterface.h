@@ -43,6 +43,11 @@ private:
     bool readPlanParameters(const Parameters& parameters);
     PN<BaseDictionary> requiredParameter(const Parameters& parameters, KeyRef key);
 
+    // Prints the results when the host passed a layout for them, and adds the path of the file. False when
+    // the layout can't be read.
+    template <class Document>
+    bool printResults(const Parameters& parameters, const NN<BaseDictionary>& results) const;
+
     const Owned<ComputationParameters> computation_ = makeObject<ComputationParameters>();
     const Owned<DiveParameters> dive_ = makeObject<DiveParameters>();
     const Owned<BaseDictionary> errors_ =

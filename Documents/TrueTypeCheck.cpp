@@ -29,7 +29,17 @@ private:
     std::span<const uint8_t> bytes_;
 };
 
-// Empty when it is missing or reaches beyond the file.
+bool areTablesSound(const Table& file) {
+    const size_t count = file.u16(4);
+    if (!file.contains(12, 16 * count))
+        return false;
+    for (size_t entry = 12; entry < 12 + 16 * count; entry += 16)
+        if (!file.contains(file.u32(entry + 8), file.u32(entry + 12)))
+            return false;
+    return true;
+}
+
+// Empty when it is missing.
 Table tableNamed(const Table& file, std::string_view tag) {
     const uint32_t name = Table({reinterpret_cast<const uint8_t*>(tag.data()), tag.size()}).u32(0);
     const size_t count = file.u16(4);
@@ -121,7 +131,7 @@ bool isSoundTrueType(std::span<const uint8_t> bytes) {
     const size_t unitsPerEm = head.u16(18);
     const size_t glyphCount = glyphs.u16(4);
     const size_t metricCount = lines.u16(34);
-    return file.contains(12, 16 * file.u16(4)) && head.contains(0, 54) && unitsPerEm > 0 && glyphCount > 0 &&
+    return areTablesSound(file) && head.contains(0, 54) && unitsPerEm > 0 && glyphCount > 0 &&
            metricCount <= glyphCount && metrics.contains(0, 2 * (glyphCount + metricCount)) &&
            system.contains(0, system.u16(0) > 0 ? 86 : 78) && areNamesSound(tableNamed(file, "name")) &&
            areOutlinesSound(tableNamed(file, "loca"), head.u16(50) != 0, glyphCount,

@@ -27,7 +27,9 @@ constexpr QuantityUnits quantities[] = {
     {"setpoint", "", 1, "", 1},
 };
 
-UnitDescriptor descriptor(const char* label, double factor) { return {factor, BaseString::stringWithBytes(label)}; }
+UnitDescriptor descriptor(const char* label, double factor) {
+    return {factor, BaseString::stringWithBytes(label)};
+}
 } // namespace
 
 CompositeUnit::CompositeUnit(UnitDescriptor metric, UnitDescriptor imperial, double value)
@@ -53,12 +55,13 @@ NN<CompositeUnit> CompositeUnit::withQuantity(const NN<BaseString>& quantity, do
             return makeObject<CompositeUnit>(descriptor(units.metricLabel, units.metricFactor),
                                              descriptor(units.imperialLabel, units.imperialFactor), value);
     DebugManager::log(LogLevel::Error,
-                      "unable to find suitable descriptor for unit. Units might not be initialized (%S)", quantity);
+                      "unable to find suitable descriptor for unit. Units might not be initialized (%S)",
+                      quantity);
     return makeObject<CompositeUnit>(UnitDescriptor(), UnitDescriptor(), value);
 }
 
-NN<CompositeUnit> CompositeUnit::withBounds(const NN<BaseString>& quantity, double value, UnitValuesBounds metric,
-                                            UnitValuesBounds imperial) {
+NN<CompositeUnit> CompositeUnit::withBounds(const NN<BaseString>& quantity, double value,
+                                            UnitValuesBounds metric, UnitValuesBounds imperial) {
     const NN<CompositeUnit> unit = withQuantity(quantity, value);
     unit->metric_.bounds = metric;
     unit->imperial_.bounds = imperial;
@@ -92,7 +95,8 @@ NN<CompositeUnit> CompositeUnit::weight(double kilograms) {
 DisplayedUnit CompositeUnit::displayedUnit(UnitsMode mode) {
     const Unit& unit = mode == UnitsMode::Imperial ? imperial_ : metric_;
     const double value = value_ / unit.descriptor.factor;
-    const double shown = value < unit.bounds.minimum ? unit.bounds.minimum : std::min(value, unit.bounds.maximum);
+    const double shown =
+        value < unit.bounds.minimum ? unit.bounds.minimum : std::min(value, unit.bounds.maximum);
     value_ = shown * unit.descriptor.factor;
     // Without display units of their own, SI values are shown in the metric ones.
     const double step = unit.bounds.step;
@@ -102,8 +106,9 @@ DisplayedUnit CompositeUnit::displayedUnit(UnitsMode mode) {
 NN<BaseString> CompositeUnit::formatValue(double value, Given given) {
     const double ownValue = value_;
     const UnitsMode mode = currentUnitsMode();
-    value_ = given == Given::SI ? value
-                                : value * (mode == UnitsMode::Imperial ? imperial_ : metric_).descriptor.factor;
+    value_ = given == Given::SI
+                 ? value
+                 : value * (mode == UnitsMode::Imperial ? imperial_ : metric_).descriptor.factor;
     const DisplayedUnit displayed = displayedUnit(mode);
     value_ = ownValue;
     return displayed.format();

@@ -27,8 +27,8 @@ struct DisplayedUnit {
     NN<BaseString> format(Label shown = Label::Show) const;
 };
 
-// A quantity with its metric and its imperial display unit. The value is in SI; what is shown is kept within the bounds
-// of the display unit.
+// A quantity with its metric and its imperial display unit. The value is in SI; what is shown is kept within
+// the bounds of the display unit.
 class CompositeUnit final : public BaseObject {
 public:
     // The units of each use, with their bounds.

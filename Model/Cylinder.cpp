@@ -14,7 +14,8 @@ double Cylinder::getGasVolume(double pressure, GasLaw law) const {
     const double volume = count_ * waterVolume_ * (pressure * 1e-5);
     if (law == GasLaw::Ideal || !(pressure > 0))
         return volume;
-    return volume / compressibilityFactorAtPressure({gas_->getOxygenFraction(), gas_->getHeliumFraction()}, pressure);
+    return volume /
+           compressibilityFactorAtPressure({gas_->getOxygenFraction(), gas_->getHeliumFraction()}, pressure);
 }
 
 double Cylinder::getReservePressure() const {
@@ -47,8 +48,8 @@ double Cylinder::getPressureAfterConsuming(double volume, GasLaw law) const {
 double cylinderWaterVolumeFor(double volume, double pressure, const GasBlend& gas) {
     if (!(pressure > 0))
         return 0;
-    return compressibilityFactorAtPressure({gas.getOxygenFraction(), gas.getHeliumFraction()}, pressure) * volume /
-           (pressure * 1e-5);
+    return compressibilityFactorAtPressure({gas.getOxygenFraction(), gas.getHeliumFraction()}, pressure) *
+           volume / (pressure * 1e-5);
 }
 
 // Storing

@@ -3,13 +3,17 @@
 #include "Model/GasBlend.h"
 
 enum class CylinderRole : uint8_t { Bottom, Stage, Bailout, Diluent, Oxygen };
-constexpr SmartEnumBase namesOf(CylinderRole) { return "BOTTOM, STAGE, BAILOUT, DILUENT, OXYGEN, MAX,U8"; }
+constexpr SmartEnumBase namesOf(CylinderRole) {
+    return "BOTTOM, STAGE, BAILOUT, DILUENT, OXYGEN, MAX,U8";
+}
 
 enum class ReserveMode : uint8_t { Pressure, Percent, Thirds };
-constexpr SmartEnumBase namesOf(ReserveMode) { return "PRESSURE, PERCENT, THIRDS, MAX,U8"; }
+constexpr SmartEnumBase namesOf(ReserveMode) {
+    return "PRESSURE, PERCENT, THIRDS, MAX,U8";
+}
 
-// A cylinder of a planned dive, or a set of equal ones. Pressures in Pa, volumes in l of free gas at the surface but for
-// the water volume.
+// A cylinder of a planned dive, or a set of equal ones. Pressures in Pa, volumes in l of free gas at the
+// surface but for the water volume.
 class Cylinder final : public DiveModelObjectAbstract {
 public:
     Cylinder();
@@ -41,7 +45,7 @@ private:
     Owned<BaseString> name_ = ""_S;
     Owned<GasBlend> gas_;
     uint32_t count_ = 1;
-    double waterVolume_ = 12;       // l, of one cylinder
+    double waterVolume_ = 12; // l, of one cylinder
     double fillPressure_ = 23200000;
     CylinderRole role_ = CylinderRole::Bottom;
     ReserveMode reserveMode_ = ReserveMode::Thirds;

@@ -10,7 +10,8 @@ DiveInstruction::DiveInstruction(InstructionType type, double depth, double dura
     : type_(type), depth_(depth), duration_(duration), gas_(gas) {}
 
 bool DiveInstruction::validate(const NN<BaseDictionary>& errors) const {
-    return validateDistance(depth_, 0, 300, "Depth", errors) && validateTime(duration_, 0, 43200, "Duration", errors) &&
+    return validateDistance(depth_, 0, 300, "Depth", errors) &&
+           validateTime(duration_, 0, 43200, "Duration", errors) &&
            (type_ != InstructionType::GasSwitch || validateObject(gas_, "GasBlend", errors));
 }
 

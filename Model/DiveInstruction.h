@@ -3,13 +3,15 @@
 #include "Model/GasBlend.h"
 
 enum class InstructionType : uint8_t { Level, GasSwitch, Surface };
-constexpr SmartEnumBase namesOf(InstructionType) { return "Level, Gas_switch, Surface,U8"; }
+constexpr SmartEnumBase namesOf(InstructionType) {
+    return "Level, Gas_switch, Surface,U8";
+}
 
 // One step of a planned dive: stay at a depth (m) for a time (s), switch gas at a depth, or surface.
 class DiveInstruction final : public DiveModelObjectAbstract {
 public:
-    DiveInstruction() = default;                                    // a Surface instruction
-    DiveInstruction(double depth, const PN<GasBlend>& gas);         // a gas switch, Surface at depth 0
+    DiveInstruction() = default;                            // a Surface instruction
+    DiveInstruction(double depth, const PN<GasBlend>& gas); // a gas switch, Surface at depth 0
     DiveInstruction(double depth, double duration, const PN<GasBlend>& gas); // a level
     DiveInstruction(InstructionType type, double depth, double duration, const PN<GasBlend>& gas);
 

@@ -52,16 +52,18 @@ NN<BaseDictionary> DiveModelObjectAbstract::saveToDictionary() const {
     return result;
 }
 
-NN<BaseString> DiveModelObjectAbstract::getSerializationName() const { throwUnexpectedNullException(); }
+NN<BaseString> DiveModelObjectAbstract::getSerializationName() const {
+    throwUnexpectedNullException();
+}
 
 bool DiveModelObjectAbstract::loadFromJSONFile(const NN<BaseString>& directory) {
-    return decodeFromFile(
-        directory->stringByAppendingPathComponent(BaseString::stringWithFormat("%S.json", getSerializationName())));
+    return decodeFromFile(directory->stringByAppendingPathComponent(
+        BaseString::stringWithFormat("%S.json", getSerializationName())));
 }
 
 bool DiveModelObjectAbstract::saveToJSONFile(const NN<BaseString>& directory) const {
-    return writeToFile(
-        directory->stringByAppendingPathComponent(BaseString::stringWithFormat("%S.json", getSerializationName())));
+    return writeToFile(directory->stringByAppendingPathComponent(
+        BaseString::stringWithFormat("%S.json", getSerializationName())));
 }
 
 bool DiveModelObjectAbstract::isEqualToSameClass(const BaseObject& other) const {
@@ -71,15 +73,16 @@ bool DiveModelObjectAbstract::isEqualToSameClass(const BaseObject& other) const 
 
 // Physical values
 
-double DiveModelObjectAbstract::unitValueFromDictionary(const Dictionary& dictionary, KeyRef key, const char* type,
-                                                        double defaultValue) {
+double DiveModelObjectAbstract::unitValueFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                        const char* type, double defaultValue) {
     const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(dictionary, key);
     const PN<BaseString> entryType = BaseDictionary::stringForKey(entry, "type");
     const PN<BaseNumber> value = asBaseNumber(BaseDictionary::objectForKey(entry, "value"));
     return entryType && value && entryType->text() == type ? value->doubleValue() : defaultValue;
 }
 
-double DiveModelObjectAbstract::distanceFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultMetres) {
+double DiveModelObjectAbstract::distanceFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                       double defaultMetres) {
     return unitValueFromDictionary(dictionary, key, "distance", defaultMetres);
 }
 double DiveModelObjectAbstract::pressureFromDictionary(const Dictionary& dictionary, KeyRef key,
@@ -90,7 +93,8 @@ double DiveModelObjectAbstract::speedFromDictionary(const Dictionary& dictionary
                                                     double defaultMetresPerSecond) {
     return unitValueFromDictionary(dictionary, key, "speed", defaultMetresPerSecond);
 }
-double DiveModelObjectAbstract::timeFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultSeconds) {
+double DiveModelObjectAbstract::timeFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                   double defaultSeconds) {
     return unitValueFromDictionary(dictionary, key, "time", defaultSeconds);
 }
 
@@ -122,18 +126,23 @@ void DiveModelObjectAbstract::writeWeight(double kilograms, const Dictionary& di
 void DiveModelObjectAbstract::writeVolume(double litres, const Dictionary& dictionary, KeyRef key) {
     writeUnitValue(litres, "volume", dictionary, key);
 }
-void DiveModelObjectAbstract::writeVolumeFlow(double litresPerSecond, const Dictionary& dictionary, KeyRef key) {
+void DiveModelObjectAbstract::writeVolumeFlow(double litresPerSecond, const Dictionary& dictionary,
+                                              KeyRef key) {
     writeUnitValue(litresPerSecond, "volume_flow", dictionary, key);
 }
-void DiveModelObjectAbstract::writeMetabolicRate(double litresPerSecond, const Dictionary& dictionary, KeyRef key) {
+void DiveModelObjectAbstract::writeMetabolicRate(double litresPerSecond, const Dictionary& dictionary,
+                                                 KeyRef key) {
     writeUnitValue(litresPerSecond, "metabolic_rate", dictionary, key);
 }
 
 // Checks
 
-bool DiveModelObjectAbstract::validate(const NN<BaseDictionary>&) const { return true; }
+bool DiveModelObjectAbstract::validate(const NN<BaseDictionary>&) const {
+    return true;
+}
 
-void DiveModelObjectAbstract::setValidationError(const Dictionary& errors, const NN<BaseString>& text, KeyRef key) {
+void DiveModelObjectAbstract::setValidationError(const Dictionary& errors, const NN<BaseString>& text,
+                                                 KeyRef key) {
     errors->setObjectForKey(text, key);
 }
 
@@ -154,7 +163,8 @@ bool validateRange(double value, double minimum, double maximum, const RangeText
     if (value >= minimum - texts.slack && value <= maximum + texts.slack)
         return true;
     errors->setObjectForKey(BaseString::stringWithFormat(texts.outOfRange, value * texts.shownPerUnit,
-                                                         minimum * texts.shownPerUnit, maximum * texts.shownPerUnit),
+                                                         minimum * texts.shownPerUnit,
+                                                         maximum * texts.shownPerUnit),
                             key);
     return false;
 }
@@ -162,24 +172,26 @@ bool validateRange(double value, double minimum, double maximum, const RangeText
 
 bool DiveModelObjectAbstract::validateValue(double value, double minimum, double maximum, KeyRef key,
                                             const Dictionary& errors) {
-    return validateRange(value, minimum, maximum, {"Missing value", "Value %f is out of range %f ... %f"}, key, errors);
+    return validateRange(value, minimum, maximum, {"Missing value", "Value %f is out of range %f ... %f"},
+                         key, errors);
 }
 
 bool DiveModelObjectAbstract::validateDistance(double metres, double minimum, double maximum, KeyRef key,
                                                const Dictionary& errors) {
-    return validateRange(metres, minimum, maximum, {"Invalid distance", "Distance %f is out of range %f ... %f"}, key,
-                         errors);
+    return validateRange(metres, minimum, maximum,
+                         {"Invalid distance", "Distance %f is out of range %f ... %f"}, key, errors);
 }
 
 bool DiveModelObjectAbstract::validateTime(double seconds, double minimum, double maximum, KeyRef key,
                                            const Dictionary& errors) {
     constexpr double minutesPerSecond = 1 / 60.0;
     return validateRange(seconds, minimum, maximum,
-                         {"Missing time", "Time %f is out of range %f ... %f", minutesPerSecond}, key, errors);
+                         {"Missing time", "Time %f is out of range %f ... %f", minutesPerSecond}, key,
+                         errors);
 }
 
-bool DiveModelObjectAbstract::validateSpeed(double metresPerSecond, double minimum, double maximum, KeyRef key,
-                                            const Dictionary& errors) {
+bool DiveModelObjectAbstract::validateSpeed(double metresPerSecond, double minimum, double maximum,
+                                            KeyRef key, const Dictionary& errors) {
     constexpr double slack = 1 / 60000.0; // 0.001 m/min
     return validateRange(metresPerSecond, minimum, maximum,
                          {"Missing speed", "Speed %f is out of range %f ... %f", 60, slack}, key, errors);
@@ -199,7 +211,8 @@ bool DiveModelObjectAbstract::validateObjects(const PN<BaseArray>& objects, cons
     int index = 0;
     for (const auto& object : BaseArray::items(objects)) {
         const auto* model = dynamic_cast<const DiveModelObjectAbstract*>(object.get());
-        areValid &= validateObject(borrow(model), BaseString::stringWithFormat("%s.%d", key, index++), errors);
+        areValid &=
+            validateObject(borrow(model), BaseString::stringWithFormat("%s.%d", key, index++), errors);
     }
     return areValid;
 }

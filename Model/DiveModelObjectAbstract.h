@@ -3,11 +3,12 @@
 #include "Core/Utility/BaseValidationResults.h"
 #include "Model/UnitsMode.h"
 
-// The base of every object of the dive model: what a plan is made of and what comes out of it. Stored as a dictionary
-// in which every key has a default. It collects issues while it is computed or checked.
+// The base of every object of the dive model: what a plan is made of and what comes out of it. Stored as a
+// dictionary in which every key has a default. It collects issues while it is computed or checked.
 //
-// Physical values are stored as {"value": 30, "type": "distance"} in SI units, enumerations by name. A message key may
-// carry arguments behind '|'; one of the form "(42.5 m)" is a depth, which the text shows in the reader's units.
+// Physical values are stored as {"value": 30, "type": "distance"} in SI units, enumerations by name. A
+// message key may carry arguments behind '|'; one of the form "(42.5 m)" is a depth, which the text shows in
+// the reader's units.
 //
 // One thread uses an object at a time.
 class DiveModelObjectAbstract : public BaseSerializableModuleAbstract {
@@ -50,7 +51,8 @@ public:
                                           double defaultValue);
     static double distanceFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultMetres);
     static double pressureFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultPascals);
-    static double speedFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultMetresPerSecond);
+    static double speedFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                      double defaultMetresPerSecond);
     static double timeFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultSeconds);
     static void writeDistance(double metres, const Dictionary& dictionary, KeyRef key);
     static void writePressure(double pascals, const Dictionary& dictionary, KeyRef key);
@@ -71,13 +73,18 @@ public:
         dictionary->setObjectForKey(nameOf(value), key);
     }
 
-    // Checks that write one error text under the key and answer whether the value passed. Both bounds are allowed.
-    static bool validateValue(double value, double minimum, double maximum, KeyRef key, const Dictionary& errors);
-    static bool validateDistance(double metres, double minimum, double maximum, KeyRef key, const Dictionary& errors);
-    static bool validateTime(double seconds, double minimum, double maximum, KeyRef key, const Dictionary& errors);
+    // Checks that write one error text under the key and answer whether the value passed. Both bounds are
+    // allowed.
+    static bool validateValue(double value, double minimum, double maximum, KeyRef key,
+                              const Dictionary& errors);
+    static bool validateDistance(double metres, double minimum, double maximum, KeyRef key,
+                                 const Dictionary& errors);
+    static bool validateTime(double seconds, double minimum, double maximum, KeyRef key,
+                             const Dictionary& errors);
     static bool validateSpeed(double metresPerSecond, double minimum, double maximum, KeyRef key,
                               const Dictionary& errors);
-    static bool validateObject(const PN<DiveModelObjectAbstract>& object, KeyRef key, const Dictionary& errors);
+    static bool validateObject(const PN<DiveModelObjectAbstract>& object, KeyRef key,
+                               const Dictionary& errors);
     // Every element, under "Instructions.2" and the like.
     static bool validateObjects(const PN<BaseArray>& objects, const char* key, const Dictionary& errors);
     static void setValidationError(const Dictionary& errors, const NN<BaseString>& text, KeyRef key);

@@ -21,7 +21,9 @@ bool hasType(const PN<DiveInstruction>& instruction, InstructionType type) {
 }
 } // namespace
 
-void DiveParameters::setInstructions(const NN<BaseArray>& instructions) { instructions_->setArray(instructions); }
+void DiveParameters::setInstructions(const NN<BaseArray>& instructions) {
+    instructions_->setArray(instructions);
+}
 
 NN<DiveParameters::Instructions> DiveParameters::getLevels() const {
     const NN<Instructions> levels = makeObject<Instructions>();
@@ -41,7 +43,8 @@ PN<DiveInstruction> DiveParameters::getDeepestInstruction() const {
 
 bool DiveParameters::isPlannable() const {
     return BaseArray::count(instructions_) >= 2 &&
-           hasType(Instructions::objectAtIndex(instructions_, 0), InstructionType::Surface) && getDeepestInstruction();
+           hasType(Instructions::objectAtIndex(instructions_, 0), InstructionType::Surface) &&
+           getDeepestInstruction();
 }
 
 bool DiveParameters::repairInstructions() {
@@ -71,7 +74,9 @@ bool DiveParameters::repairInstructions() {
 
 // Gases
 
-PN<GasBlend> DiveParameters::getDiluent() const { return GasBlends::objectAtIndex(diluents_, 0); }
+PN<GasBlend> DiveParameters::getDiluent() const {
+    return GasBlends::objectAtIndex(diluents_, 0);
+}
 
 void DiveParameters::setGasBlendsAvailable(const PN<BaseArray>& gases) {
     gases_->setArray(gases);
@@ -94,8 +99,8 @@ void DiveParameters::repairGasBlends() {
 
 NN<BaseString> DiveParameters::getMODText(const GasBlend& gas) const {
     const auto depthText = [&](double ppo2) {
-        const double depth = depthFromAbsolutePressureAtm(ppo2 / gas.getOxygenFraction(), waterType_,
-                                                          getSurfacePressure());
+        const double depth =
+            depthFromAbsolutePressureAtm(ppo2 / gas.getOxygenFraction(), waterType_, getSurfacePressure());
         return CompositeUnit::depth(0)->formatValue(std::floor(depth));
     };
     return BaseString::stringWithFormat("MOD %s @ 1.4, %s @ 1.6", depthText(1.4), depthText(1.6));
@@ -155,7 +160,9 @@ NN<BaseDictionary> DiveParameters::saveToDictionary() const {
     return result;
 }
 
-NN<BaseString> DiveParameters::getSerializationName() const { return "Dive_parameters"_S; }
+NN<BaseString> DiveParameters::getSerializationName() const {
+    return "Dive_parameters"_S;
+}
 
 bool DiveParameters::validate(const NN<BaseDictionary>& errors) const {
     // Every check runs, so that the diver sees all that is wrong at once.
@@ -179,7 +186,8 @@ bool DiveParameters::isEqualToSameClass(const BaseObject& other) const {
     const auto& o = static_cast<const DiveParameters&>(other);
     return surfaceAltitude_ == o.surfaceAltitude_ && pressureAtSeaLevel_ == o.pressureAtSeaLevel_ &&
            surfaceInterval_ == o.surfaceInterval_ && waterType_ == o.waterType_ &&
-           instructions_->isEqual(*o.instructions_) && gases_->isEqual(*o.gases_) && cylinders_->isEqual(*o.cylinders_);
+           instructions_->isEqual(*o.instructions_) && gases_->isEqual(*o.gases_) &&
+           cylinders_->isEqual(*o.cylinders_);
 }
 
 Owned<BaseObject> DiveParameters::copy(CopyMode) const {

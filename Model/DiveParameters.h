@@ -4,7 +4,9 @@
 #include "Model/DiveInstruction.h"
 
 enum class DiveMode : uint8_t { OpenCircuit, ClosedCircuitRebreather, Bailout };
-constexpr SmartEnumBase namesOf(DiveMode) { return "Open_Circuit, Closed_Circuit_Rebreather, Bailout,U8"; }
+constexpr SmartEnumBase namesOf(DiveMode) {
+    return "Open_Circuit, Closed_Circuit_Rebreather, Bailout,U8";
+}
 
 // The name in reports and lists of plans.
 inline NN<BaseString> reportNameOf(DiveMode mode) {
@@ -12,8 +14,8 @@ inline NN<BaseString> reportNameOf(DiveMode mode) {
     return names.convertToName(static_cast<int64_t>(mode));
 }
 
-// One planned dive: its steps, gases and cylinders, the place, the surface interval before it, and the contingencies to
-// plan for. Depths in m, times in s, pressures in Pa.
+// One planned dive: its steps, gases and cylinders, the place, the surface interval before it, and the
+// contingencies to plan for. Depths in m, times in s, pressures in Pa.
 class DiveParameters final : public DiveModelObjectAbstract {
 public:
     using Instructions = BaseTypedArray<DiveInstruction>;
@@ -22,8 +24,8 @@ public:
     DiveParameters();
 
     const NN<Instructions>& getInstructions() const { return instructions_; } // the dive's own list
-    NN<BaseTypedArray<DiveInstruction>> getLevels() const;                    // a new list of the Level instructions
-    const NN<GasBlends>& getGasBlendsAvailable() const { return gases_; }     // the richest first
+    NN<BaseTypedArray<DiveInstruction>> getLevels() const; // a new list of the Level instructions
+    const NN<GasBlends>& getGasBlendsAvailable() const { return gases_; } // the richest first
     PN<GasBlend> getDiluent() const;
     const NN<Cylinders>& getCylinders() const { return cylinders_; }
     void setInstructions(const NN<BaseArray>& instructions);

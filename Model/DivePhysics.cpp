@@ -21,15 +21,18 @@ double density(WaterType water) {
 
 // The standard atmosphere: pressure (hPa), altitude (m), temperature (°C).
 constexpr double atmosphereRows[][3] = {
-    {10, 31055, -45.4},    {20, 26481, -50.0},  {30, 23849, -52.7},  {40, 22000, -54.5},   {50, 20576, -55.9},
-    {70, 18442, -56.5},    {100, 16180, -56.5}, {150, 13608, -56.5}, {200, 11784, -56.5},  {226.32, 11000, -56.5},
-    {250, 10363, -52.3},   {300, 9164, -44.5},  {400, 7185, -31.7},  {500, 5574, -21.2},   {600, 4206, -12.3},
-    {700, 3012, -4.6},     {800, 1949, 2.3},    {850, 1457, 5.5},    {900, 988, 8.6},      {950, 540, 11.5},
-    {1000, 111, 14.3},     {1013.25, 0, 15.0},  {1050, -302, 17.0},
+    {10, 31055, -45.4},  {20, 26481, -50.0},     {30, 23849, -52.7},  {40, 22000, -54.5},
+    {50, 20576, -55.9},  {70, 18442, -56.5},     {100, 16180, -56.5}, {150, 13608, -56.5},
+    {200, 11784, -56.5}, {226.32, 11000, -56.5}, {250, 10363, -52.3}, {300, 9164, -44.5},
+    {400, 7185, -31.7},  {500, 5574, -21.2},     {600, 4206, -12.3},  {700, 3012, -4.6},
+    {800, 1949, 2.3},    {850, 1457, 5.5},       {900, 988, 8.6},     {950, 540, 11.5},
+    {1000, 111, 14.3},   {1013.25, 0, 15.0},     {1050, -302, 17.0},
 };
 } // namespace
 
-double hydrostaticPressureAtDepth(double depth, WaterType water) { return depth * density(water) * gravity * 1000; }
+double hydrostaticPressureAtDepth(double depth, WaterType water) {
+    return depth * density(water) * gravity * 1000;
+}
 
 double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure) {
     return hydrostaticPressureAtDepth(depth, water) + surfacePressure;
@@ -48,7 +51,9 @@ double depthFromAbsolutePressureAtm(double atmospheres, WaterType water, double 
     return depthFromAbsolutePressure(atmosphereToPascal(atmospheres), water, surfacePressure);
 }
 
-int rangeStatus(double value, double low, double high) { return (value > high) - (value < low); }
+int rangeStatus(double value, double low, double high) {
+    return (value > high) - (value < low);
+}
 
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum) {
     constexpr double slack = 0.15; // m, on both sides of a step

@@ -3,11 +3,13 @@
 #include "Core/Utility/SmartEnumBase.h"
 #include "Core/Utility/StandardAtmosphere.h"
 
-// Depths and pressures under water, and the standard atmosphere. Depths and altitudes in m, pressures in Pa, partial
-// pressures in atm, temperatures in K.
+// Depths and pressures under water, and the standard atmosphere. Depths and altitudes in m, pressures in Pa,
+// partial pressures in atm, temperatures in K.
 
 enum class WaterType : uint8_t { Salt1030, Salt, Fresh };
-constexpr SmartEnumBase namesOf(WaterType) { return "Salt_1030, Salt, Fresh,U8"; }
+constexpr SmartEnumBase namesOf(WaterType) {
+    return "Salt_1030, Salt, Fresh,U8";
+}
 
 // The key of its name in the user's language.
 inline NN<BaseString> waterTypeKey(WaterType water) {
@@ -15,13 +17,17 @@ inline NN<BaseString> waterTypeKey(WaterType water) {
     return keys.convertToName(static_cast<int64_t>(water));
 }
 
-constexpr double standardAtmosphere = 101325;          // Pa
+constexpr double standardAtmosphere = 101325; // Pa
 constexpr double atmospheresPerPascal = 1 / 101325.0;
-constexpr double gravity = 9.81;                       // m/s²
+constexpr double gravity = 9.81; // m/s²
 constexpr double airNitrogenFraction = 0.79;
 
-constexpr double atmosphereToPascal(double atmospheres) { return atmospheres * standardAtmosphere; }
-constexpr double pascalToAtmosphere(double pascals) { return pascals * atmospheresPerPascal; }
+constexpr double atmosphereToPascal(double atmospheres) {
+    return atmospheres * standardAtmosphere;
+}
+constexpr double pascalToAtmosphere(double pascals) {
+    return pascals * atmospheresPerPascal;
+}
 
 double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure);
 double absolutePressureAtmAtDepth(double depth, WaterType water, double surfacePressure);

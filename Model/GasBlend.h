@@ -5,16 +5,16 @@
 
 // The depths between which a gas can be breathed, in whole metres; all NaN when there are none.
 struct GasDepthLimits {
-    double maximumPPO2; // atm, as asked
-    double endDepth;    // m, as asked: the greatest equivalent narcotic depth
+    double maximumPPO2;       // atm, as asked
+    double endDepth;          // m, as asked: the greatest equivalent narcotic depth
     double minimumDepth;      // where the ppO2 reaches 0.18
     double minimumDepthAt016; // where it reaches 0.16
     double maximumDepth;
     double maximumDepthAt16; // for a ppO2 of 1.6
 };
 
-// A breathing gas: oxygen and helium fractions from 0 to 1, the rest nitrogen. Depths in m, pressures in Pa, partial
-// pressures in atm. Two gases are equal when their names are.
+// A breathing gas: oxygen and helium fractions from 0 to 1, the rest nitrogen. Depths in m, pressures in Pa,
+// partial pressures in atm. Two gases are equal when their names are.
 class GasBlend final : public DiveModelObjectAbstract {
 public:
     // The gas that a name such as "EAN 32" or "Trimix 18/45" stands for; null when it names none.
@@ -44,25 +44,32 @@ public:
     double getPPO2AtPressure(double pressure) const;
     double getPressureForPPO2(double ppo2) const;
     double getMaximumOperatingDepth(double ppo2, WaterType water, double surfacePressure) const;
-    // The smaller of the user's switch depth and the maximum operating depth, which is rounded to the stop step unless
-    // that is 0; NaN without a switch depth.
-    double getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure, double stopStep) const;
-    GasDepthLimits getDepthLimits(double maximumPPO2, double endDepth, WaterType water, double surfacePressure) const;
+    // The smaller of the user's switch depth and the maximum operating depth, which is rounded to the stop
+    // step unless that is 0; NaN without a switch depth.
+    double getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure,
+                                   double stopStep) const;
+    GasDepthLimits getDepthLimits(double maximumPPO2, double endDepth, WaterType water,
+                                  double surfacePressure) const;
     // With a setpoint above 0 the loop's inert gas is in the proportion of this gas.
-    double getEquivalentAirDepth(double depth, WaterType water, double surfacePressure, double setPoint) const;
-    double getEquivalentNarcoticDepth(double depth, WaterType water, double surfacePressure, double setPoint) const;
-    // Whether a switch from the other gas raises an inert gas by more than 0.5 atm; `difference` is the larger rise.
+    double getEquivalentAirDepth(double depth, WaterType water, double surfacePressure,
+                                 double setPoint) const;
+    double getEquivalentNarcoticDepth(double depth, WaterType water, double surfacePressure,
+                                      double setPoint) const;
+    // Whether a switch from the other gas raises an inert gas by more than 0.5 atm; `difference` is the
+    // larger rise.
     bool isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water, double surfacePressure,
                                 bool isEnabled, double& difference) const;
     double getSurfaceDensity() const; // kg/l at 1 atm
 
     // 0 usable, -1 hypoxic, 1 too deep or too rich.
-    int usabilityAtDepth(double depth, double ppo2AtDepth, WaterType water, double surfacePressure, double maximumPPO2,
-                         double switchPPO2) const;
-    // Negative when this gas goes first: the richest usable one, or for a switch the one that is usable furthest down.
-    int compareForDepth(const GasBlend& other, double depth, WaterType water, double surfacePressure, double maximumPPO2,
-                        double switchPPO2) const;
-    int compareForGasSwitch(const GasBlend& other, double depth, WaterType water, double surfacePressure) const;
+    int usabilityAtDepth(double depth, double ppo2AtDepth, WaterType water, double surfacePressure,
+                         double maximumPPO2, double switchPPO2) const;
+    // Negative when this gas goes first: the richest usable one, or for a switch the one that is usable
+    // furthest down.
+    int compareForDepth(const GasBlend& other, double depth, WaterType water, double surfacePressure,
+                        double maximumPPO2, double switchPPO2) const;
+    int compareForGasSwitch(const GasBlend& other, double depth, WaterType water,
+                            double surfacePressure) const;
 
     // DiveModelObjectAbstract
     bool validate(const NN<BaseDictionary>& errors) const override;

@@ -7,6 +7,7 @@ struct GasFractions {
     double nitrogen() const { return 1 - oxygen - helium; }
 };
 
-// How far a real mix of oxygen, helium and nitrogen is from an ideal gas: above 1 it holds less at that pressure.
+// How far a real mix of oxygen, helium and nitrogen is from an ideal gas: above 1 it holds less at that
+// pressure.
 double compressibilityFactor(const GasFractions& mix, double pressureBar);
 double compressibilityFactorAtPressure(const GasFractions& mix, double pressure); // Pa

@@ -7,13 +7,21 @@ constinit std::atomic<UnitsMode> processMode{UnitsMode::Metric};
 constinit thread_local int scopeMode = -1; // that of the thread's innermost scope, -1 for none
 } // namespace
 
-UnitsMode currentUnitsMode() { return scopeMode < 0 ? processMode.load() : static_cast<UnitsMode>(scopeMode); }
+UnitsMode currentUnitsMode() {
+    return scopeMode < 0 ? processMode.load() : static_cast<UnitsMode>(scopeMode);
+}
 
-void setProcessUnitsMode(UnitsMode mode) { processMode = mode; }
+void setProcessUnitsMode(UnitsMode mode) {
+    processMode = mode;
+}
 
-UnitsModeScope::UnitsModeScope(UnitsMode mode) : outer_(scopeMode) { scopeMode = static_cast<int>(mode); }
+UnitsModeScope::UnitsModeScope(UnitsMode mode) : outer_(scopeMode) {
+    scopeMode = static_cast<int>(mode);
+}
 
-UnitsModeScope::~UnitsModeScope() { scopeMode = outer_; }
+UnitsModeScope::~UnitsModeScope() {
+    scopeMode = outer_;
+}
 
 NN<BaseString> unitsModeKey(const char* name, UnitsMode mode) {
     constexpr const char* suffixes[] = {"M", "I", "SI"};

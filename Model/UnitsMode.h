@@ -4,7 +4,9 @@
 
 // The units that a diver reads. Everything inside the model is SI.
 enum class UnitsMode : uint8_t { Metric, Imperial, SI };
-constexpr SmartEnumBase namesOf(UnitsMode) { return "Metric, Imperial, SI,U8"; }
+constexpr SmartEnumBase namesOf(UnitsMode) {
+    return "Metric, Imperial, SI,U8";
+}
 
 // The mode in which the calling thread formats texts: that of its innermost scope, else the process's.
 UnitsMode currentUnitsMode();

@@ -8,12 +8,14 @@ class Phase;
 // Limits by ppO2 (atm) come from a table, linear between rows; above 1.65 atm the rate is fixed. Times in s.
 class OxygenExposureComputer final : public BaseObject {
 public:
-    OxygenExposureComputer(double surfacePressure, WaterType water) : surfacePressure_(surfacePressure), water_(water) {}
+    OxygenExposureComputer(double surfacePressure, WaterType water)
+        : surfacePressure_(surfacePressure), water_(water) {}
 
     static double cnsForExposure(double ppo2, double duration);
     static double otuForExposure(double ppo2, double duration);
     static double cnsAfterSurfaceInterval(double cns, double interval);
-    // The partial pressure that counts: on closed circuit the setpoint, as far as the ambient pressure allows it.
+    // The partial pressure that counts: on closed circuit the setpoint, as far as the ambient pressure allows
+    // it.
     static double effectivePPO2(double openCircuitPPO2, double setPoint, double ambientAtmospheres);
 
     struct Exposure {

@@ -9,11 +9,14 @@ constexpr double minutesPerSecond = 1 / 60.0;
 Phase::Phase(const Segment& segment) : segment_(segment) {}
 
 double Phase::getMaxPPO2() const {
-    return segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > segment_.maximumPPO2 ? setPoint_
-                                                                                             : segment_.maximumPPO2;
+    return segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > segment_.maximumPPO2
+               ? setPoint_
+               : segment_.maximumPPO2;
 }
 
-double Phase::getMaxDepth() const { return std::max(segment_.startDepth, segment_.endDepth); }
+double Phase::getMaxDepth() const {
+    return std::max(segment_.startDepth, segment_.endDepth);
+}
 
 double Phase::getStopDurationIncludingAscent() const {
     if (segment_.type != PhaseType::DecoStop)
@@ -33,7 +36,8 @@ void Phase::setGasBlend(const NN<GasBlend>& gas, WaterType water) {
     segment_.maximumPPO2 =
         gas->getPPO2AtPressure(absolutePressureAtDepth(depth, water, segment_.surfacePressure));
     equivalentAirDepth_ = gas->getEquivalentAirDepth(depth, water, segment_.surfacePressure, setPoint_);
-    equivalentNarcoticDepth_ = gas->getEquivalentNarcoticDepth(depth, water, segment_.surfacePressure, setPoint_);
+    equivalentNarcoticDepth_ =
+        gas->getEquivalentNarcoticDepth(depth, water, segment_.surfacePressure, setPoint_);
 }
 
 void Phase::setGradientFactors(double atStart, double atEnd) {
@@ -46,7 +50,9 @@ void Phase::setOxygenExposure(double cns, double otu) {
     otu_ = otu;
 }
 
-void Phase::setTissues(const NN<Tissues>& tissues) { tissues_->setArray(tissues); }
+void Phase::setTissues(const NN<Tissues>& tissues) {
+    tissues_->setArray(tissues);
+}
 
 // Warnings. A location word ends each message; the host localises its parts.
 
@@ -159,7 +165,8 @@ void Phase::checkTissuesOverLimit() {
     const NN<Tissues> tissues = uncheckedCast<Tissues>(tissues_->copy()).nonNull();
     bool isOverGradientFactor = false;
     for (double time = longestStep; time < duration; time += longestStep) {
-        const double limit = (1 - time / duration) * gradientFactorAtEnd_ + time / duration * gradientFactorAtStart_;
+        const double limit =
+            (1 - time / duration) * gradientFactorAtEnd_ + time / duration * gradientFactorAtStart_;
         TissueGroup::loadAllTissues(tissues,
                                     {.ambientPressure = ambient,
                                      .nitrogenFraction = getGasBlend()->getNitrogenFraction(),
@@ -230,7 +237,8 @@ NN<BaseDictionary> Phase::saveToDictionary() const {
     writeEnumValue(waterType_, result, "Water_type");
     result->setObjectForKey(hasGasSwitch_, "Has_gas_switch");
     if (hasGasSwitch_)
-        result->setObjectForKey(BaseString::stringWithFormat("%s.png", getGasBlend()->getIconName()), "Gas_icon");
+        result->setObjectForKey(BaseString::stringWithFormat("%s.png", getGasBlend()->getIconName()),
+                                "Gas_icon");
     return result;
 }
 
@@ -242,8 +250,8 @@ bool Phase::isEqualToSameClass(const BaseObject& other) const {
     const auto& o = static_cast<const Phase&>(other);
     const auto compared = [](const Phase& p) {
         return std::tuple(p.segment_.type, p.segment_.mode, p.cns_, p.otu_, p.getMaxPPO2(), p.setPoint_,
-                          p.segment_.surfacePressure, p.segment_.startDepth, p.segment_.endDepth, p.segment_.duration,
-                          p.segment_.startTime);
+                          p.segment_.surfacePressure, p.segment_.startDepth, p.segment_.endDepth,
+                          p.segment_.duration, p.segment_.startTime);
     };
     return compared(*this) == compared(o) && isEqualObjects(getGasBlend(), o.getGasBlend());
 }

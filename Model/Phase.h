@@ -4,14 +4,18 @@
 #include "Model/TissueGroup.h"
 
 enum class PhaseType : uint8_t { Descent, Ascent, Level, DecoStop, SafetyStop };
-constexpr SmartEnumBase namesOf(PhaseType) { return "DESCENT, ASCENT, LEVEL, DECOSTOP, SAFETYSTOP,U8"; }
+constexpr SmartEnumBase namesOf(PhaseType) {
+    return "DESCENT, ASCENT, LEVEL, DECOSTOP, SAFETYSTOP,U8";
+}
 
 enum class BreathingMode : uint8_t { OpenCircuit, ClosedCircuit, Bailout };
-constexpr SmartEnumBase namesOf(BreathingMode) { return "OC, CCR, BO,U8"; }
+constexpr SmartEnumBase namesOf(BreathingMode) {
+    return "OC, CCR, BO,U8";
+}
 
-// One segment of a computed dive: a descent, an ascent, a level, or a stop. Depths in m, times in s from the start of the
-// dive, pressures in Pa, partial pressures in atm. The saturation computer makes and fills it; the computed dive adds gas
-// switches, oxygen exposure and gas volumes and then asks it for its warnings.
+// One segment of a computed dive: a descent, an ascent, a level, or a stop. Depths in m, times in s from the
+// start of the dive, pressures in Pa, partial pressures in atm. The saturation computer makes and fills it;
+// the computed dive adds gas switches, oxygen exposure and gas volumes and then asks it for its warnings.
 class Phase final : public DiveModelObjectAbstract {
 public:
     struct Segment {
@@ -30,7 +34,9 @@ public:
 
     PhaseType getType() const { return segment_.type; }
     BreathingMode getMode() const { return segment_.mode; }
-    const NN<GasBlend>& getGasBlend() const { return gasAndVolume_->getGasBlend(); } // the diluent on closed circuit
+    const NN<GasBlend>& getGasBlend() const {
+        return gasAndVolume_->getGasBlend();
+    } // the diluent on closed circuit
     double getGasVolume() const { return gasAndVolume_->getVolume(); }
     bool hasGasSwitch() const { return hasGasSwitch_; }
     double getMaxPPO2() const; // at least the setpoint on closed circuit
@@ -46,7 +52,8 @@ public:
     // What the phase uses at a consumption in l/s at the surface.
     double getGasVolumeAtRate(double rate, WaterType water) const;
 
-    void setGasBlend(const NN<GasBlend>& gas, WaterType water); // after the setpoint, which counts for the END
+    void setGasBlend(const NN<GasBlend>& gas,
+                     WaterType water); // after the setpoint, which counts for the END
     void setCCRSetPoint(double setPoint) { setPoint_ = setPoint; }
     void setGradientFactors(double atStart, double atEnd);
     void setGasVolume(double litres) { gasAndVolume_->setVolume(litres); }
@@ -70,7 +77,8 @@ public:
     // BaseObject
     bool isEqualToSameClass(const BaseObject& other) const override;
     NN<BaseObject> textForFormat(uint16_t formatCode) const override;
-    Owned<BaseObject> copy(CopyMode mode = CopyMode::Deep) const override; // without gas, tissues and exposure
+    Owned<BaseObject>
+    copy(CopyMode mode = CopyMode::Deep) const override; // without gas, tissues and exposure
 
 private:
     void checkPPO2(double depth, const char* place);

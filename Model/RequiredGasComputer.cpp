@@ -1,6 +1,7 @@
 #include "Model/RequiredGasComputer.h"
 
-NN<RequiredGasVolumes> RequiredGasComputer::computeRequiredGas(const NN<Phases>& phases, WaterType water) const {
+NN<RequiredGasVolumes> RequiredGasComputer::computeRequiredGas(const NN<Phases>& phases,
+                                                               WaterType water) const {
     const auto consumption = parameters_->getSurfaceAirConsumption();
     const auto bailout = parameters_->getBailoutSurfaceAirConsumption();
     const NN<GasBlend> oxygen = makeObject<GasBlend>(1.0, 0.0);
@@ -8,7 +9,8 @@ NN<RequiredGasVolumes> RequiredGasComputer::computeRequiredGas(const NN<Phases>&
 
     for (const auto& phase : Phases::items(phases)) {
         BaseAutoreleasePool pool;
-        const bool isStop = phase->getType() == PhaseType::DecoStop || phase->getType() == PhaseType::SafetyStop;
+        const bool isStop =
+            phase->getType() == PhaseType::DecoStop || phase->getType() == PhaseType::SafetyStop;
         const bool isClosedCircuit = phase->getMode() == BreathingMode::ClosedCircuit;
         double volume;
         if (isClosedCircuit)

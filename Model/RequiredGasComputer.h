@@ -7,8 +7,8 @@ class RequiredGasComputer final : public BaseObject {
 public:
     explicit RequiredGasComputer(const NN<ComputationParameters>& parameters) : parameters_(parameters) {}
 
-    // One entry for each gas, the leanest first; also sets the volume of every phase. On closed circuit the diver uses
-    // oxygen alone.
+    // One entry for each gas, the leanest first; also sets the volume of every phase. On closed circuit the
+    // diver uses oxygen alone.
     NN<RequiredGasVolumes> computeRequiredGas(const NN<Phases>& phases, WaterType water) const;
 
 private:

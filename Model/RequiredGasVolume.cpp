@@ -2,10 +2,13 @@
 
 RequiredGasVolume::RequiredGasVolume() : gas_(GasBlend::air()) {}
 
-double RequiredGasVolume::getMassRequired() const { return volume_ * gas_->getSurfaceDensity(); }
+double RequiredGasVolume::getMassRequired() const {
+    return volume_ * gas_->getSurfaceDensity();
+}
 
 bool RequiredGasVolume::validate(const NN<BaseDictionary>& errors) const {
-    return validateObject(gas_, "Gas_blend", errors) && validateValue(volume_, 0, 50000, "Volume_required", errors);
+    return validateObject(gas_, "Gas_blend", errors) &&
+           validateValue(volume_, 0, 50000, "Volume_required", errors);
 }
 
 bool RequiredGasVolume::loadFromDictionary(const NN<BaseDictionary>& dictionary) {

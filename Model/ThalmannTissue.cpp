@@ -76,7 +76,8 @@ private:
 } // namespace
 
 ThalmannTissue::ThalmannTissue(uint8_t identifier, const Parameters& parameters)
-    : TissueGroup(identifier, {parameters.halfTime, 0, 0}, {parameters.halfTime, 0, 0}, 0), parameters_(parameters) {}
+    : TissueGroup(identifier, {parameters.halfTime, 0, 0}, {parameters.halfTime, 0, 0}, 0),
+      parameters_(parameters) {}
 
 // The tables, in minutes and fsw
 
@@ -84,9 +85,9 @@ namespace {
 void addRow(const NN<Tissues>& tissues, double halfTime, double eliminationFactor, double limit, double slope,
             double offset) {
     const auto identifier = static_cast<uint8_t>(BaseArray::count(tissues));
-    tissues->addObject(makeObject<ThalmannTissue>(
-        identifier,
-        ThalmannTissue::Parameters{halfTime * 60, eliminationFactor, limit * fsw, slope, offset * fsw}));
+    tissues->addObject(
+        makeObject<ThalmannTissue>(identifier, ThalmannTissue::Parameters{halfTime * 60, eliminationFactor,
+                                                                          limit * fsw, slope, offset * fsw}));
 }
 } // namespace
 
@@ -126,7 +127,8 @@ void ThalmannTissue::loadTissue(const TissueLoad& load) {
     heliumLoading_ = 0;
 }
 
-void ThalmannTissue::saturateAtSurface(double nitrogenFraction, double heliumFraction, double surfacePressure) {
+void ThalmannTissue::saturateAtSurface(double nitrogenFraction, double heliumFraction,
+                                       double surfacePressure) {
     constexpr double metabolicGases = 1.5; // fsw
     surfacePressure_ = surfacePressure;
     nitrogenLoading_ =
@@ -195,7 +197,8 @@ bool ThalmannTissue::isEqualToSameClass(const BaseObject& other) const {
     if (!TissueGroup::isEqualToSameClass(other))
         return false;
     const auto& o = static_cast<const ThalmannTissue&>(other);
-    return parameters_ == o.parameters_ && surfacePressure_ == o.surfacePressure_ && waterType_ == o.waterType_;
+    return parameters_ == o.parameters_ && surfacePressure_ == o.surfacePressure_ &&
+           waterType_ == o.waterType_;
 }
 
 Owned<BaseObject> ThalmannTissue::copy(CopyMode) const {

@@ -2,13 +2,14 @@
 
 #include "Model/TissueGroup.h"
 
-// A compartment of the Thalmann linear-exponential model: gas goes in exponentially; it goes out linearly while the
-// compartment is supersaturated beyond a crossover, then exponentially. Its limit is a tension that grows with the ambient
-// pressure, whatever the gradient factors. All inert gas counts as one, held as nitrogen.
+// A compartment of the Thalmann linear-exponential model: gas goes in exponentially; it goes out linearly
+// while the compartment is supersaturated beyond a crossover, then exponentially. Its limit is a tension that
+// grows with the ambient pressure, whatever the gradient factors. All inert gas counts as one, held as
+// nitrogen.
 class ThalmannTissue final : public TissueGroup {
 public:
     struct Parameters {
-        double halfTime;         // s
+        double halfTime;          // s
         double eliminationFactor; // of the rate constant, on closed circuit or on oxygen
         double tensionLimit;      // Pa, at 1 atm
         double limitSlope;        // per unit of ambient pressure

@@ -13,8 +13,10 @@ double loadedPressure(double Pi, double P0, double R, double k, double t) {
 }
 } // namespace
 
-TissueGroup::TissueGroup(uint8_t identifier, Coefficients nitrogen, Coefficients helium, double waterVaporPressure)
-    : nitrogen_(nitrogen), helium_(helium), waterVaporPressure_(waterVaporPressure), identifier_(identifier) {}
+TissueGroup::TissueGroup(uint8_t identifier, Coefficients nitrogen, Coefficients helium,
+                         double waterVaporPressure)
+    : nitrogen_(nitrogen), helium_(helium), waterVaporPressure_(waterVaporPressure), identifier_(identifier) {
+}
 
 void TissueGroup::loadAllTissues(const NN<Tissues>& tissues, TissueLoad load, bool isHeliumPenaltyDisabled) {
     if (load.setPoint > 0) {
@@ -98,7 +100,8 @@ bool TissueGroup::validate(const NN<BaseDictionary>& errors) const {
            validateValue(nitrogen_.a, 0.2, 1.5, "N2_fA", errors) &&
            validateValue(nitrogen_.b, 0.5, 1.0, "N2_fB", errors) &&
            validateTime(helium_.halfTime, 60, 18000, "He_ht", errors) &&
-           validateValue(helium_.a, 0.5, 2.0, "He_fA", errors) && validateValue(helium_.b, 0.4, 1.0, "He_fB", errors);
+           validateValue(helium_.a, 0.5, 2.0, "He_fA", errors) &&
+           validateValue(helium_.b, 0.4, 1.0, "He_fB", errors);
 }
 
 bool TissueGroup::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
@@ -135,12 +138,13 @@ bool TissueGroup::isEqualToSameClass(const BaseObject& other) const {
         return false;
     const auto& o = static_cast<const TissueGroup&>(other);
     return nitrogenLoading_ == o.nitrogenLoading_ && heliumLoading_ == o.heliumLoading_ &&
-           waterVaporPressure_ == o.waterVaporPressure_ && identifier_ == o.identifier_ && nitrogen_ == o.nitrogen_ &&
-           helium_ == o.helium_;
+           waterVaporPressure_ == o.waterVaporPressure_ && identifier_ == o.identifier_ &&
+           nitrogen_ == o.nitrogen_ && helium_ == o.helium_;
 }
 
 NN<BaseObject> TissueGroup::textForFormat(uint16_t) const {
-    return BaseString::stringWithFormat("%d: %.2f ATM", identifier_, (nitrogenLoading_ + heliumLoading_) / bar);
+    return BaseString::stringWithFormat("%d: %.2f ATM", identifier_,
+                                        (nitrogenLoading_ + heliumLoading_) / bar);
 }
 
 Owned<BaseObject> TissueGroup::copy(CopyMode) const {

@@ -16,7 +16,8 @@ struct TissueLoad {
     double setPoint = 0; // atm, 0 on open circuit
 };
 
-// One inert-gas compartment of the Bühlmann model. Pressures are absolute, in Pa; the model's equations work in bar.
+// One inert-gas compartment of the Bühlmann model. Pressures are absolute, in Pa; the model's equations work
+// in bar.
 class TissueGroup : public DiveModelObjectAbstract {
 public:
     // Half-times in s, a in bar.
@@ -28,8 +29,8 @@ public:
     };
     TissueGroup(uint8_t identifier, Coefficients nitrogen, Coefficients helium, double waterVaporPressure);
 
-    // Every compartment. On closed circuit the loop's inert gas is what the setpoint leaves, in the diluent's proportion;
-    // with the helium penalty disabled helium counts as nitrogen.
+    // Every compartment. On closed circuit the loop's inert gas is what the setpoint leaves, in the diluent's
+    // proportion; with the helium penalty disabled helium counts as nitrogen.
     static void loadAllTissues(const NN<Tissues>& tissues, TissueLoad load, bool isHeliumPenaltyDisabled);
 
     virtual void loadTissue(const TissueLoad& load);
@@ -49,8 +50,8 @@ public:
     void setN2Loading(double loading) { nitrogenLoading_ = loading; }
     void setHeLoading(double loading) { heliumLoading_ = loading; }
 
-    // "2|76152.050|0.000|4930.000": how the dive computer's logbook keeps a compartment. A text of another compartment,
-    // or of another form, is refused.
+    // "2|76152.050|0.000|4930.000": how the dive computer's logbook keeps a compartment. A text of another
+    // compartment, or of another form, is refused.
     NN<BaseString> toCompactString() const;
     bool fromCompactString(const NN<BaseString>& text);
 

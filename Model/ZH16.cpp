@@ -4,7 +4,8 @@
 #include "Model/ThalmannTissue.h"
 
 namespace {
-// A compartment of the published ZH-L16 tables, in minutes and bar. The three sets differ in the a of nitrogen alone.
+// A compartment of the published ZH-L16 tables, in minutes and bar. The three sets differ in the a of
+// nitrogen alone.
 struct Row {
     double nitrogenHalfTime;
     double nitrogenA[3]; // sets A, B and C
@@ -41,12 +42,14 @@ NN<Tissues> tissuesOfSet(size_t set, double waterVaporPressure) {
             tissues->addObject(makeObject<TissueGroup>(
                 identifier++,
                 TissueGroup::Coefficients{row.nitrogenHalfTime * 60, row.nitrogenA[set], row.nitrogenB},
-                TissueGroup::Coefficients{row.heliumHalfTime * 60, row.heliumA, row.heliumB}, waterVaporPressure));
+                TissueGroup::Coefficients{row.heliumHalfTime * 60, row.heliumA, row.heliumB},
+                waterVaporPressure));
     return tissues;
 }
 } // namespace
 
-NN<Tissues> ZH16::getTissuesForModel(DecompressionModel model, PN<BaseString>& name, double waterVaporPressure) {
+NN<Tissues> ZH16::getTissuesForModel(DecompressionModel model, PN<BaseString>& name,
+                                     double waterVaporPressure) {
     switch (model) {
     case DecompressionModel::ZH16C:
         name = "ZHL16-C"_S;

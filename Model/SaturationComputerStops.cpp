@@ -17,11 +17,12 @@ PN<TissueGroup> firstTissueOverLimit(const NN<Tissues>& tissues, double ambientP
 
 // The compartments of both are those of one model.
 void copyTissueLoadings(const NN<Tissues>& destination, const NN<Tissues>& source) {
-    uint32_t index = 0;
+    const auto copies = Tissues::items(destination);
+    auto copy = copies.begin();
     for (const auto& tissue : Tissues::items(source)) {
-        const PN<TissueGroup> copy = Tissues::objectAtIndex(destination, index++);
-        copy->setN2Loading(tissue->getN2Loading());
-        copy->setHeLoading(tissue->getHeLoading());
+        (*copy)->setN2Loading(tissue->getN2Loading());
+        (*copy)->setHeLoading(tissue->getHeLoading());
+        ++copy;
     }
 }
 
@@ -198,8 +199,9 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
     return longest;
 }
 
-// Gases. Both choices give the richest usable gas of an ordinary list; they round the ambient pressure
-// differently.
+// Gases. Both choices give the richest usable gas of an ordinary list. The one to time a stop with also
+// rounds pressures to 0.1 atm, and so may take a leaner gas and a longer stop, never a richer gas than the
+// diver gets.
 
 PN<GasBlend> SaturationComputer::gasAtStop(double depth) const {
     if (breathingMode_ == BreathingMode::ClosedCircuit)
@@ -210,19 +212,15 @@ PN<GasBlend> SaturationComputer::gasAtStop(double depth) const {
 }
 
 PN<GasBlend> SaturationComputer::gasForStop(double depth) const {
-    constexpr double slack = 0.01; // m
     const double maximumPPO2 = parameters_->getMaxPPO2().deco;
     if (breathingMode_ == BreathingMode::ClosedCircuit)
         return dive_->getDiluent();
     if (imposedGas_ && isUsable(*imposedGas_, depth, maximumPPO2))
         return imposedGas_;
     const auto tenths = [](double pressure) { return std::round(pascalToAtmosphere(pressure) * 10); };
-    for (const auto& gas : GasBlends::items(dive_->getGasBlendsAvailable())) {
-        const double switchDepth =
-            gas->getEffectiveSwitchDepth(maximumPPO2, dive_->getWaterType(), surfacePressure_, 0);
-        if (!(switchDepth + slack < depth) &&
+    for (const auto& gas : GasBlends::items(dive_->getGasBlendsAvailable()))
+        if (isUsable(*gas, depth, maximumPPO2) &&
             tenths(gas->getPressureForPPO2(maximumPPO2)) >= tenths(pressureAt(depth)))
             return gas;
-    }
     return currentGas_;
 }

@@ -3,76 +3,181 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <memory>
+#include <numbers>
 #include <sstream>
 
 // Checks schedules and not the code that makes them: walks the phases of many plans second by second with the
-// equation of gas uptake alone, and holds what a diver's health rests on.
+// equations of gas uptake alone, and holds what a diver's health rests on.
 
 namespace {
-constexpr double waterVapor = 4930; // Pa, as the default parameters have it
-constexpr double slack = 0.15;      // m, that the rounding of stop depths may take
+constexpr double atmosphere = 101325, waterVapor = 4930; // Pa, the latter as the default parameters have it
+constexpr double slack = 0.15;                           // m, that the rounding of stop depths may take
 
-// The published ZH-L16C compartments: half-time (min), a (bar) and b for nitrogen, then for helium.
-constexpr double compartments[][6] = {
-    {5, 1.1696, 0.5578, 1.88, 1.6189, 0.4770},     {8, 1.0000, 0.6514, 3.02, 1.3830, 0.5747},
-    {12.5, 0.8618, 0.7222, 4.72, 1.1919, 0.6527},  {18.5, 0.7562, 0.7825, 6.99, 1.0458, 0.7223},
-    {27, 0.6200, 0.8126, 10.21, 0.9220, 0.7582},   {38.3, 0.5043, 0.8434, 14.48, 0.8205, 0.7957},
-    {54.3, 0.4410, 0.8693, 20.53, 0.7305, 0.8279}, {77, 0.4000, 0.8910, 29.11, 0.6502, 0.8553},
-    {109, 0.3750, 0.9092, 41.20, 0.5950, 0.8757},  {146, 0.3500, 0.9222, 55.19, 0.5545, 0.8903},
-    {187, 0.3295, 0.9319, 70.69, 0.5333, 0.8997},  {239, 0.3065, 0.9403, 90.34, 0.5189, 0.9073},
-    {305, 0.2835, 0.9477, 115.29, 0.5181, 0.9122}, {390, 0.2610, 0.9544, 147.42, 0.5176, 0.9171},
-    {498, 0.2480, 0.9602, 188.24, 0.5172, 0.9217}, {635, 0.2327, 0.9653, 240.03, 0.5119, 0.9267},
+// What is breathed at an ambient pressure (Pa), with its fractions of inert gas.
+struct Breath {
+    double ambient;
+    double nitrogen;
+    double helium;
+    bool isOnLoop = false;
+    bool isAtSurface = false;
 };
 
-class Diver {
+class Body {
 public:
-    explicit Diver(double pressureAtSeaLevel) {
+    virtual ~Body() = default;
+    virtual void breathe(const Breath& breath, double seconds) = 0;
+    // The largest part of the way from the ambient pressure to its limit that a compartment has gone.
+    virtual double gradient(double ambient) const = 0;
+};
+
+// The published ZH-L16 compartments: half-time (min), a (bar) in the sets A, B and C, and b for nitrogen,
+// then half-time, a and b for helium.
+constexpr struct Compartment {
+    double nitrogenHalfTime, nitrogenA[3], nitrogenB;
+    double heliumHalfTime, heliumA, heliumB;
+} compartments[] = {
+    {4, {1.2599}, 0.5050, 1.51, 1.7424, 0.4245}, // only in set A
+    {5, {1.1696, 1.1696, 1.1696}, 0.5578, 1.88, 1.6189, 0.4770},
+    {8, {1.0000, 1.0000, 1.0000}, 0.6514, 3.02, 1.3830, 0.5747},
+    {12.5, {0.8618, 0.8618, 0.8618}, 0.7222, 4.72, 1.1919, 0.6527},
+    {18.5, {0.7562, 0.7562, 0.7562}, 0.7825, 6.99, 1.0458, 0.7223},
+    {27, {0.6667, 0.6667, 0.6200}, 0.8126, 10.21, 0.9220, 0.7582},
+    {38.3, {0.5933, 0.5600, 0.5043}, 0.8434, 14.48, 0.8205, 0.7957},
+    {54.3, {0.5282, 0.4947, 0.4410}, 0.8693, 20.53, 0.7305, 0.8279},
+    {77, {0.4710, 0.4500, 0.4000}, 0.8910, 29.11, 0.6502, 0.8553},
+    {109, {0.4187, 0.4187, 0.3750}, 0.9092, 41.20, 0.5950, 0.8757},
+    {146, {0.3798, 0.3798, 0.3500}, 0.9222, 55.19, 0.5545, 0.8903},
+    {187, {0.3497, 0.3497, 0.3295}, 0.9319, 70.69, 0.5333, 0.8997},
+    {239, {0.3223, 0.3223, 0.3065}, 0.9403, 90.34, 0.5189, 0.9073},
+    {305, {0.2971, 0.2850, 0.2835}, 0.9477, 115.29, 0.5181, 0.9122},
+    {390, {0.2737, 0.2737, 0.2610}, 0.9544, 147.42, 0.5176, 0.9171},
+    {498, {0.2523, 0.2523, 0.2480}, 0.9602, 188.24, 0.5172, 0.9217},
+    {635, {0.2327, 0.2327, 0.2327}, 0.9653, 240.03, 0.5119, 0.9267},
+};
+
+class BuhlmannBody final : public Body {
+public:
+    explicit BuhlmannBody(size_t set) : set_(set) {
         for (auto& [nitrogen, helium] : loadings_)
-            nitrogen = (pressureAtSeaLevel - waterVapor) * 0.79, helium = 0;
+            nitrogen = (atmosphere - waterVapor) * 0.79, helium = 0;
     }
 
-    void breathe(double ambient, double nitrogen, double helium, double seconds) {
-        for (size_t i = 0; i < loadings_.size(); ++i)
-            for (const size_t gas : {0, 1}) {
-                const double inspired = (ambient - waterVapor) * (gas ? helium : nitrogen);
-                const double halfTime = compartments[i][gas * 3] * 60;
-                loadings_[i][gas] += (inspired - loadings_[i][gas]) * (1 - std::exp2(-seconds / halfTime));
-            }
+    void breathe(const Breath& breath, double seconds) override {
+        const auto load = [&](double& loading, double fraction, double halfTime) {
+            const double inspired = (breath.ambient - waterVapor) * fraction;
+            loading += (inspired - loading) * (1 - std::exp2(-seconds / 60 / halfTime));
+        };
+        for (size_t i = 0; i < std::size(compartments); ++i) {
+            load(loadings_[i][0], breath.nitrogen, compartments[i].nitrogenHalfTime);
+            load(loadings_[i][1], breath.helium, compartments[i].heliumHalfTime);
+        }
     }
 
-    // The largest part of the way from the ambient pressure to the M-value that a compartment has gone.
-    double gradient(double ambientPressure) const {
+    double gradient(double ambientPressure) const override {
         const double ambient = ambientPressure / 1e5;
         double largest = 0;
-        for (size_t i = 0; i < loadings_.size(); ++i) {
+        for (size_t i = 0; i < std::size(compartments); ++i) {
+            const Compartment& compartment = compartments[i];
+            if (compartment.nitrogenA[set_] == 0)
+                continue;
             const auto [nitrogen, helium] = loadings_[i];
-            const auto& [nitrogenHalfTime, nitrogenA, nitrogenB, heliumHalfTime, heliumA, heliumB] =
-                compartments[i];
-            const double a = (nitrogenA * nitrogen + heliumA * helium) / (nitrogen + helium);
-            const double b = (nitrogenB * nitrogen + heliumB * helium) / (nitrogen + helium);
-            largest = std::max(largest, ((nitrogen + helium) / 1e5 - ambient) / (a + ambient / b - ambient));
+            const double loading = nitrogen + helium;
+            const double a =
+                (compartment.nitrogenA[set_] * nitrogen + compartment.heliumA * helium) / loading;
+            const double b = (compartment.nitrogenB * nitrogen + compartment.heliumB * helium) / loading;
+            largest = std::max(largest, (loading / 1e5 - ambient) / (a + ambient / b - ambient));
         }
         return largest;
     }
 
 private:
-    std::array<std::array<double, 2>, std::size(compartments)> loadings_;
+    const size_t set_;
+    std::array<std::array<double, 2>, std::size(compartments)> loadings_; // Pa
 };
+
+// Thalmann's compartments: half-time (min), factor of the elimination on the loop and on oxygen, limit at the
+// surface (feet of sea water), and its growth with the ambient pressure.
+struct ThalmannCompartment {
+    double halfTime, eliminationFactor, limit, slope;
+};
+const std::vector<ThalmannCompartment> vval79 = {
+    {5, 0.7, 99.3, 1},   {10, 0.7, 87.7, 1},  {20, 0.7, 78, 1},  {40, 0.7, 56, 1},    {80, 0.7, 48.5, 1},
+    {120, 0.7, 45.5, 1}, {160, 0.7, 44.5, 1}, {200, 0.7, 44, 1}, {240, 0.7, 43.5, 1},
+};
+const std::vector<ThalmannCompartment> xvalHe9 = {
+    {10, 1, 85, 1}, {20, 2, 64, 1}, {20, 0.67, 83, 1}, {120, 1, 41.731, 2}, {200, 1, 38.274, 1.18821},
+};
+
+class ThalmannBody final : public Body {
+public:
+    ThalmannBody(const std::vector<ThalmannCompartment>& rows, double crossoverOffset)
+        : rows_(rows), crossoverOffset_(crossoverOffset), tensions_(rows.size(), 0.79 * 33 - metabolicGases) {
+    }
+
+    void breathe(const Breath& breath, double seconds) override {
+        const double ambient = breath.ambient / feetOfSeaWater, inert = breath.nitrogen + breath.helium;
+        const double inspired = std::max(0.0, ambient * inert - metabolicGases);
+        const double crossover = ambient - 4.3 + (breath.isAtSurface ? 0 : crossoverOffset_);
+        for (double time = 0; time < seconds; ++time)
+            for (size_t i = 0; i < rows_.size(); ++i) {
+                double& tension = tensions_[i];
+                const bool isEliminated = tension > std::min(inspired, crossover);
+                const double difference = inspired - std::min(tension, crossover);
+                const double factor =
+                    isEliminated && (breath.isOnLoop || inert <= 0.2) ? rows_[i].eliminationFactor : 1;
+                tension += difference * factor * std::numbers::ln2 / rows_[i].halfTime / 60;
+            }
+    }
+
+    double gradient(double ambientPressure) const override {
+        const double ambient = ambientPressure / feetOfSeaWater;
+        double largest = 0;
+        for (size_t i = 0; i < rows_.size(); ++i) {
+            const double limit = rows_[i].limit + rows_[i].slope * (ambient - 33);
+            largest = std::max(largest, (tensions_[i] - ambient) / (limit - ambient));
+        }
+        return largest;
+    }
+
+private:
+    static constexpr double feetOfSeaWater = atmosphere / 33, metabolicGases = 1.5;
+
+    const std::vector<ThalmannCompartment>& rows_;
+    const double crossoverOffset_;
+    std::vector<double> tensions_;
+};
+
+std::unique_ptr<Body> bodyFor(DecompressionModel model) {
+    switch (model) {
+    case DecompressionModel::ZH16A:
+        return std::make_unique<BuhlmannBody>(0);
+    case DecompressionModel::ZH16B:
+        return std::make_unique<BuhlmannBody>(1);
+    case DecompressionModel::ThalmannVVal79:
+        return std::make_unique<ThalmannBody>(vval79, 10);
+    case DecompressionModel::ThalmannXValHe9_040:
+        return std::make_unique<ThalmannBody>(xvalHe9, 0);
+    default:
+        return std::make_unique<BuhlmannBody>(2);
+    }
+}
 
 // What is wrong with a schedule, as one text; empty when nothing is.
 class Inspection {
 public:
-    Inspection(Diver& diver, const DiveParameters& parameters, const ComputedDive& dive,
-               double highGradientFactor)
-        : diver_(diver), surfacePressure_(parameters.getSurfacePressure()), water_(parameters.getWaterType()),
-          limit_(highGradientFactor) {
+    // The body takes part in the dive.
+    Inspection(Body& body, double altitude, const ComputedDive& dive, double limit)
+        : body_(body), limit_(limit) {
+        constexpr double perMetre = 2.25577e-5, exponent = 5.25588; // of the standard atmosphere
+        surfacePressure_ = atmosphere * std::pow(1 - perMetre * altitude, exponent);
         ValidationSeverity severity;
         for (const auto& message : BaseValidationResults::Messages::items(dive.getIssues(severity)))
             if (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL")
                 fault() << "refused: " << message->message()->text();
         for (const auto& phase : Phases::items(dive.getPhases()))
             inspect(*phase);
-        if (const double surfacing = diver.gradient(surfacePressure_); surfacing > limit_)
+        if (const double surfacing = body.gradient(pressureAt(slack)); surfacing > limit_)
             fault() << "surfaces with a gradient of " << surfacing;
         if (depth_ != 0)
             fault() << "ends at " << depth_ << " m";
@@ -110,7 +215,7 @@ private:
         const bool isAtWork = phase.getType() == PhaseType::Level && oxygen < 0.5;
         const double richest = (isAtWork ? 1.4 : 1.6) + 0.02; // pressures count in steps of 0.01 atm
         for (const double depth : {phase.getStartDepth(), phase.getEndDepth()})
-            if (const double ppo2 = oxygen * pressureAt(depth) / 101325; ppo2 < 0.16 || ppo2 > richest)
+            if (const double ppo2 = oxygen * pressureAt(depth) / atmosphere; ppo2 < 0.16 || ppo2 > richest)
                 fault() << phase.getGasBlend()->getName()->text() << " at " << depth << " m";
     }
 
@@ -123,21 +228,25 @@ private:
             const double way = (second + 0.5) / duration;
             const double depth = phase.getStartDepth() + way * (phase.getEndDepth() - phase.getStartDepth());
             const double ambient = pressureAt(depth);
-            const double share =
-                setPoint > 0 ? std::max(0.0, 1 - setPoint * 101325 / ambient) / (1 - gas.getOxygenFraction())
-                             : 1;
-            diver_.breathe(ambient, gas.getNitrogenFraction() * share, gas.getHeliumFraction() * share, 1);
-            highest = std::max(highest, diver_.gradient(pressureAt(depth + slack)));
+            // The loop holds the setpoint; the diluent's inert gases share what is left.
+            const double share = setPoint > 0 ? std::max(0.0, 1 - setPoint * atmosphere / ambient) /
+                                                    (1 - gas.getOxygenFraction())
+                                              : 1;
+            body_.breathe({.ambient = ambient,
+                           .nitrogen = gas.getNitrogenFraction() * share,
+                           .helium = gas.getHeliumFraction() * share,
+                           .isOnLoop = setPoint > 0},
+                          1);
+            highest = std::max(highest, body_.gradient(pressureAt(depth + slack)));
         }
         return highest;
     }
 
-    double pressureAt(double depth) const { return absolutePressureAtDepth(depth, water_, surfacePressure_); }
+    double pressureAt(double depth) const { return surfacePressure_ + depth * 1030 * 9.81; } // in salt water
 
-    Diver& diver_;
-    const double surfacePressure_;
-    const WaterType water_;
+    Body& body_;
     const double limit_;
+    double surfacePressure_;
     std::ostringstream faults_;
     double depth_ = 0;
     double time_ = 0;
@@ -154,6 +263,7 @@ std::ostream& operator<<(std::ostream& out, const PlannedDive& dive) {
 }
 
 struct Settings {
+    DecompressionModel model = DecompressionModel::ZH16C;
     double low, high; // gradient factors
     bool isImperial = false;
     bool isHurried = false; // the fastest ascents that are allowed, and the last stop at 6 m
@@ -180,6 +290,7 @@ NN<ComputationParameters> parametersFor(const Settings& settings) {
         }));
         parameters->setGradientFactors(settings.low, settings.high);
     }
+    parameters->setDecompressionModel(settings.model);
     parameters->setUnitsMode(settings.isImperial ? UnitsMode::Imperial : UnitsMode::Metric);
     return parameters;
 }
@@ -192,18 +303,19 @@ std::string faultsOf(const std::vector<PlannedDive>& dives, const Settings& sett
         parameters->addDive(diveParameters(dive));
     const auto computer = makeObject<SaturationComputer>(parameters);
     computer->computeDives();
-    Diver diver(standardAtmosphere);
+    const std::unique_ptr<Body> body = bodyFor(settings.model);
     std::ostringstream faults;
     for (uint32_t i = 0; i < dives.size(); ++i) {
-        const auto planned = ComputationParameters::Dives::objectAtIndex(parameters->getDives(), i);
         const auto computed = ComputedDives::objectAtIndex(computer->getComputedDives(), i);
         if (i > 0)
-            diver.breathe(standardAtmosphere, 0.79, 0, planned->getSurfaceIntervalDuration());
-        const Inspection inspection(diver, *planned, *computed, settings.high);
+            body->breathe({.ambient = atmosphere, .nitrogen = 0.79, .helium = 0, .isAtSurface = true},
+                          dives[i].surfaceIntervalMinutes * 60);
+        const Inspection inspection(*body, dives[i].altitude, *computed,
+                                    isZH16(settings.model) ? settings.high : 1);
         if (!inspection.faults().empty())
             faults << "\n"
-                   << dives[i] << ", GF " << settings.low << "/" << settings.high
-                   << (settings.isHurried ? " in a hurry: " : ": ") << stopsOf(*computed)
+                   << nameOf(settings.model)->text() << ": " << dives[i] << ", GF " << settings.low << "/"
+                   << settings.high << (settings.isHurried ? " in a hurry: " : ": ") << stopsOf(*computed)
                    << inspection.faults();
     }
     return faults.str();
@@ -214,6 +326,7 @@ struct Equipment {
     std::vector<const char*> gases;
     double deepest;
     DiveMode mode = DiveMode::OpenCircuit;
+    DecompressionModel model = DecompressionModel::ZH16C;
 };
 const Equipment equipments[] = {
     {{"Air"}, 54},
@@ -225,18 +338,29 @@ const Equipment equipments[] = {
     {{"Trimix 18/45", "EAN 36", "EAN 80"}, 66},
     {{"Trimix 15/55", "EAN 32", "EAN 60"}, 75},
     {{"Trimix 10/70", "Trimix 21/35", "EAN 50", "Oxygen"}, 100},
+    {{"Air", "EAN 65"}, 54}, // just too rich for the stop at 15 m
+    {{"Trimix 18/45", "EAN 58", "EAN 85"}, 66, DiveMode::OpenCircuit, DecompressionModel::ZH16B},
+    {{"Air", "Oxygen"}, 54, DiveMode::OpenCircuit, DecompressionModel::ZH16A},
+    {{"Air", "EAN 50"}, 54, DiveMode::OpenCircuit, DecompressionModel::ThalmannVVal79},
+    {{"Heliox 12/88"}, 90, DiveMode::ClosedCircuitRebreather, DecompressionModel::ThalmannXValHe9_040},
     {{"Air"}, 45, DiveMode::ClosedCircuitRebreather},
     {{"Trimix 10/50"}, 90, DiveMode::ClosedCircuitRebreather},
     {{"Trimix 10/50", "Trimix 18/45", "EAN 50", "Oxygen"}, 66, DiveMode::Bailout},
 };
+
 // Plans dives, each with other settings than the one before, and fails for every schedule that is at fault.
 class Sweep {
 public:
-    void inspect(const std::vector<PlannedDive>& dives) {
+    void inspect(const std::vector<PlannedDive>& dives,
+                 DecompressionModel model = DecompressionModel::ZH16C) {
         constexpr std::pair<double, double> gradientFactors[] = {
             {0.3, 0.85}, {0.5, 0.75}, {0.8, 0.8}, {1, 1}};
         const auto [low, high] = gradientFactors[count_ % std::size(gradientFactors)];
-        const std::string faults = faultsOf(dives, {low, high, count_ % 7 == 6, count_ % 3 == 2});
+        const std::string faults = faultsOf(dives, {.model = model,
+                                                    .low = low,
+                                                    .high = high,
+                                                    .isImperial = count_ % 7 == 6,
+                                                    .isHurried = count_ % 3 == 2});
         ++count_;
         EXPECT_EQ(faults, "");
     }
@@ -252,14 +376,17 @@ TEST(ScheduleSweep, diversOfOneToThreeLevelsStayUnharmed) {
         const auto dive = [&](std::vector<PlannedLevel> levels, double altitude = 0, double interval = 0) {
             return PlannedDive{std::move(levels), equipment.gases, equipment.mode, altitude, interval};
         };
+        const auto inspect = [&](const std::vector<PlannedDive>& dives) {
+            sweep.inspect(dives, equipment.model);
+        };
         for (const double depth : {equipment.deepest, equipment.deepest * 0.7})
             for (const double minutes : {12.0, 30.0, 55.0}) {
-                sweep.inspect({dive({{depth, minutes}}, 2000)});
-                sweep.inspect({dive({{depth, minutes}}), dive({{depth, minutes}}, 0, 60)});
+                inspect({dive({{depth, minutes}}, 2000)});
+                inspect({dive({{depth, minutes}}), dive({{depth, minutes}}, 0, 60)});
                 for (const double second : {2.0, 3.0, 4.5, 6.0, 9.94, 10.0, 13.0})
-                    sweep.inspect({dive({{depth, minutes}, {second, 1}})});
-                sweep.inspect({dive({{depth, minutes}, {15, 5}, {4, 5}})});
-                sweep.inspect({dive({{depth, minutes}, {5, 5}, {depth / 2, 10}})});
+                    inspect({dive({{depth, minutes}, {second, 1}})});
+                inspect({dive({{depth, minutes}, {15, 5}, {4, 5}})});
+                inspect({dive({{depth, minutes}, {5, 5}, {depth / 2, 10}})});
             }
     }
 }

@@ -197,18 +197,18 @@ uint32_t BaseDictionary::setObjectsForKeys(std::initializer_list<Pair> pairs) {
     for (const Pair& pair : pairs)
         if (const BaseImmutableObject* key = pair.key.object(); key && pair.value.get())
             entries.push_back({key->immutableCopy(), Owned<BaseObject>(pair.value.get())});
-    return storeEntries(std::move(entries), pairs.size());
+    return storeEntries(entries, pairs.size());
 }
 
 uint32_t BaseDictionary::addEntriesFromDictionary(const PN<BaseDictionary>& other) {
     if (!other)
         return 0;
     std::vector<OwnedEntry> entries = other->retainedEntries();
-    return storeEntries(std::move(entries), entries.size());
+    return storeEntries(entries, entries.size());
 }
 
-// The table grows for all pairs that were given, those without a value included.
-uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry> entries, size_t pairCount) {
+// Takes the entries over. The table grows for all pairs that were given, those without a value included.
+uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry>& entries, size_t pairCount) {
     if (entries.empty())
         return 0;
     struct Plan {

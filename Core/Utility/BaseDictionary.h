@@ -134,7 +134,7 @@ private:
     static uint32_t slotCountToAdd(uint32_t slotCount, uint64_t count);
 
     void addToNewTable(OwnedEntry entry);
-    uint32_t storeEntries(std::vector<OwnedEntry> entries, size_t pairCount);
+    uint32_t storeEntries(std::vector<OwnedEntry>& entries, size_t pairCount);
     std::vector<OwnedEntry> retainedEntries(KeyOrder order = KeyOrder::Table) const;
 
     std::atomic<bool> reportsEqualReplacements_{false};

@@ -19,9 +19,9 @@ public:
     // Writes at components[index...]; a null value removes the last key. Answers a code of KeyObserverFlags;
     // Refused, with nothing changed, when a step is missing or no container. A level is created as an array
     // when the next component is "0", else as a dictionary.
-    virtual uint32_t setValueForKeyPathComponents(const PN<BaseObject>& value,
-                                                  const NN<BaseStringArray>& components, uint32_t index,
-                                                  MissingLevels missingLevels);
+    uint32_t setValueForKeyPathComponents(const PN<BaseObject>& value, const NN<BaseStringArray>& components,
+                                          uint32_t index, MissingLevels missingLevels);
+
     virtual uint32_t setValueForKey(const PN<BaseObject>& value, const NN<BaseString>& key);
     virtual PN<BaseObject> valueForKey(const NN<BaseString>& key) const;
 };

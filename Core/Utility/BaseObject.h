@@ -199,7 +199,7 @@ PN<BaseString> asBaseString(PN<BaseObject> object);
 
 // The object as a T or a class derived from it; throws CastException for null and for other objects.
 template <class T>
-NN<T> checkedCast(PN<BaseObject> object) {
+NN<T> checkedCast(const PN<BaseObject>& object) {
     auto* cast = dynamic_cast<T*>(object.get());
     if (!cast)
         BaseObject::throwCastException(object, typeid(T));

@@ -4,6 +4,7 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/FoundationHooks.h"
 
+#include <algorithm>
 #include <chrono>
 #include <cstdlib>
 #include <thread>
@@ -12,11 +13,11 @@ namespace {
 constexpr int attemptsPerRound = 100;
 constexpr double secondsWithoutSleep = 0.001; // a short critical section never puts a thread to sleep
 
-void logWait(const void* lock, bool forWriting, double threshold, uint32_t word) {
+void logWait(const void* lock, bool forWriting, double threshold, uint32_t holders) {
     if (forWriting)
         DebugManager::log(LogLevel::Error,
                           "Could not acquire WRITE lock on LightMutex %p during > %.0f s (cnt=%d)", lock,
-                          threshold, word);
+                          threshold, holders);
     else
         DebugManager::log(LogLevel::Error, "Could not acquire READ lock on LightMutex %p during > %.0f s",
                           lock, threshold);
@@ -80,6 +81,16 @@ bool LightMutex::tryCrowdedWriteLock() {
     return true;
 }
 
+uint32_t LightMutex::holders() const {
+    const uint32_t word = word_.load(std::memory_order_relaxed);
+    if (word & writerBit)
+        return heldByWriter;
+    const size_t column = SeatRow::columnOf(this);
+    const auto seated = std::ranges::count_if(
+        SeatRow::rows, [&](const SeatRow& row) { return row.seats[column].load() == this; });
+    return (word & ~crowdedBit) + static_cast<uint32_t>(seated);
+}
+
 bool LightMutex::tryReadLock() {
     uint32_t word = word_.load(std::memory_order_relaxed);
     return !(word & writerBit) &&
@@ -109,7 +120,7 @@ void LightMutex::wait(bool forWriting, Attempt attempt) {
         if (elapsed <= secondsWithoutSleep)
             continue;
         if (elapsed > warningAfter) {
-            hooks.reportWait(this, forWriting, warningAfter, word_.load(std::memory_order_relaxed));
+            hooks.reportWait(this, forWriting, warningAfter, holders());
             warningAfter *= 2;
         }
         if (forWriting && elapsed > hooks.writerLimit && !hooks.mayWaitForEver())

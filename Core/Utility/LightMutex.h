@@ -15,14 +15,16 @@ public:
 
     // What the lock asks of services that stand above it, and its times. Tests shorten the times.
     struct Hooks {
-        // Reports a wait that passed `threshold` seconds, in the log; `word` is the lock's state.
-        void (*reportWait)(const void* lock, bool forWriting, double threshold, uint32_t word) = nullptr;
+        // Reports a wait that passed `threshold` seconds, in the log, with the number of readers that hold
+        // the lock, or `heldByWriter`.
+        void (*reportWait)(const void* lock, bool forWriting, double threshold, uint32_t holders) = nullptr;
         // Whether a writer may wait beyond its limit: in the background, or under simulated time.
         bool (*mayWaitForEver)() = nullptr;
         double firstWarningAfter = 1; // seconds; doubles after each warning
         double writerLimit = 900; // seconds; then a deadlock becomes a crash that leaves a trail in the log
     };
     static Hooks hooks;
+    static constexpr uint32_t heldByWriter = 0xFFFF0000;
 
 private:
     friend class ReadGuard;
@@ -75,6 +77,7 @@ private:
     Seat* takeSeat();   // null when it is taken, or a writer came
     void noteMeeting(); // of two readers
     bool tryCrowdedWriteLock();
+    uint32_t holders() const;
     void waitForReadLock();
     void waitForWriteLock();
     template <class Attempt>

@@ -23,6 +23,11 @@ struct Lock {
     LightMutex mutex;
     std::atomic<bool> isWritten = false;
 
+    // Readers that meet often get seats, until somebody writes.
+    void letReadersMeet() {
+        for (int meetings = 0; meetings < 100; ++meetings)
+            ReadGuard outer(mutex), inner(mutex);
+    }
     std::thread startWriter() {
         return std::thread([this] {
             WriteGuard guard(mutex);
@@ -35,9 +40,8 @@ struct Lock {
 TEST(LightMutexThreads, readersEnterWhileAWriterWaits) {
     for (const bool isCrowded : {false, true}) {
         Lock lock;
-        // Readers that meet often get seats, until somebody writes.
-        for (int meetings = 0; isCrowded && meetings < 100; ++meetings)
-            ReadGuard outer(lock.mutex), inner(lock.mutex);
+        if (isCrowded)
+            lock.letReadersMeet();
         std::optional<ReadGuard> first(lock.mutex), second(lock.mutex);
         std::thread writer = lock.startWriter();
         std::this_thread::sleep_for(5ms); // the writer is asleep by then
@@ -102,17 +106,21 @@ TEST(LightMutexThreads, reportsEachThresholdOfAWaitOnce) {
 TEST(LightMutexThreads, longWaitsAreLogged) {
     const HookChange restoresHooks;
     LightMutex::hooks.firstWarningAfter = 0.01;
-    const LogCapture log;
-    Lock lock;
-    std::optional<ReadGuard> held(lock.mutex);
-    std::thread writer = lock.startWriter();
-    while (log.text().empty())
-        std::this_thread::yield();
-    held.reset();
-    writer.join();
-    EXPECT_THAT(log.text(),
-                testing::ContainsRegex("^Error: Could not acquire WRITE lock on LightMutex 0x[0-9a-f]+ "
-                                       "during > 0 s \\(cnt=1\\)\n"));
+    for (const bool isCrowded : {false, true}) {
+        const LogCapture log;
+        Lock lock;
+        if (isCrowded)
+            lock.letReadersMeet();
+        std::optional<ReadGuard> held(lock.mutex);
+        std::thread writer = lock.startWriter();
+        while (log.text().empty())
+            std::this_thread::yield();
+        held.reset();
+        writer.join();
+        EXPECT_THAT(log.text(),
+                    testing::ContainsRegex("^Error: Could not acquire WRITE lock on LightMutex 0x[0-9a-f]+ "
+                                           "during > 0 s \\(cnt=1\\)\n"));
+    }
 }
 
 TEST(LightMutexDeathTest, aDeadlockedWriterEndsTheProcess) {

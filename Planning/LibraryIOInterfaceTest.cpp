@@ -23,8 +23,8 @@ Answer ask(const char* request) {
 PN<BaseDictionary> resultsOf(const char* request) {
     const auto [code, text] = ask(request);
     EXPECT_EQ(code, 0u) << text;
-    return BaseDictionary::dictionaryForKey(asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(text))),
-                                            "Results");
+    return BaseDictionary::dictionaryForKey(
+        asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(text))), "Results");
 }
 
 constexpr const char level[] = R"({"Instruction_type": "Level", "Depth": {"type": "distance", "value": 30},
@@ -32,8 +32,8 @@ constexpr const char level[] = R"({"Instruction_type": "Level", "Depth": {"type"
 
 std::string planRequest(const char* api, const std::string& dive, const char* computation = "{}",
                         const char* more = "") {
-    return std::string(R"({"api": ")") + api + R"(", "parameters": {"Computation_parameters": )" + computation +
-           R"(, "Diveplan_parameters": )" + dive + more + "}}";
+    return std::string(R"({"api": ")") + api + R"(", "parameters": {"Computation_parameters": )" +
+           computation + R"(, "Diveplan_parameters": )" + dive + more + "}}";
 }
 } // namespace
 
@@ -56,6 +56,8 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": -3)"), 5, R"("depth" : ")"},
         {planRequest("plan_parameters_summary", "[]"), 5, "Missing or unreadable parameters"},
         {R"({"api": "gas_blend_limits", "parameters": {}})", 0, "Unknown library error"},
+        {R"({"api": "gas_blend_limits", "parameters": {"Dive_parameters": {}, "Gas_blend": {"O2_PP": 0}}})",
+         0, "Unknown library error"},
     };
     for (const auto& [request, code, text] : cases) {
         const Answer answer = ask(request.c_str());
@@ -93,7 +95,9 @@ TEST(LibraryIOInterfaceTest, describesAPlanForLists) {
         "Oxygen"}], "Gas_blends_available": [{"O2_PP": 1, "N2_PP": 0, "He_PP": 0},
         {"O2_PP": 0.21, "N2_PP": 0.79, "He_PP": 0}]})";
     const PN<BaseDictionary> summary = resultsOf(planRequest("plan_parameters_summary", dive).c_str());
-    const auto text = [&](KeyRef key) { return std::string(BaseDictionary::stringForKey(summary, key)->text()); };
+    const auto text = [&](KeyRef key) {
+        return std::string(BaseDictionary::stringForKey(summary, key)->text());
+    };
     EXPECT_EQ(text("levels"), "30 m · 25 min · AIR, 6 m · 2 min · OXYGEN");
     EXPECT_EQ(text("gases"), "AIR, OXYGEN");
     EXPECT_EQ(text("conservatism"), "GF 50/75");
@@ -111,13 +115,15 @@ TEST(LibraryIOInterfaceTest, chartsAPlan) {
                   BaseArray::count(times));
     EXPECT_EQ(BaseArray::doubleAtIndex(times, 0), 0);
     EXPECT_EQ(BaseDictionary::doubleForKey(chart, "max_depth"), 30);
-    EXPECT_EQ(BaseArray::doubleAtIndex(times, BaseArray::count(times) - 1), BaseDictionary::doubleForKey(chart, "duration"));
+    EXPECT_EQ(BaseArray::doubleAtIndex(times, BaseArray::count(times) - 1),
+              BaseDictionary::doubleForKey(chart, "duration"));
     // The diver keeps below the ceiling of his gradient factors, as far as stops are rounded.
     const PN<BaseArray> depths = BaseDictionary::arrayForKey(chart, "depth");
     const PN<BaseArray> ceilings = BaseDictionary::arrayForKey(chart, "ceiling_gf");
     for (uint32_t i = 0; i < BaseArray::count(times); ++i)
         EXPECT_GE(BaseArray::doubleAtIndex(depths, i) + 0.15, BaseArray::doubleAtIndex(ceilings, i))
             << BaseArray::doubleAtIndex(times, i);
-    EXPECT_EQ(BaseDictionary::count(resultsOf(planRequest("dive_plan_chart", dive, "{}", R"(, "plan_index": 1)").c_str())),
+    EXPECT_EQ(BaseDictionary::count(
+                  resultsOf(planRequest("dive_plan_chart", dive, "{}", R"(, "plan_index": 1)").c_str())),
               0u);
 }

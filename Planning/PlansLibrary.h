@@ -50,8 +50,9 @@ public:
     NN<BaseDictionary> pendingChanges(int32_t limit) const;
     void didPush(const NN<BaseDictionary>& changes);
     // The newer version of a plan wins, and a deletion over older versions. Answers {"changed", "deleted",
-    // "push_again"} with identifiers.
-    NN<BaseDictionary> applyRemoteChanges(const NN<BaseDictionary>& changes);
+    // "push_again"} with identifiers; null when nothing can be merged at the moment, so that the host comes
+    // back with the same changes.
+    PN<BaseDictionary> applyRemoteChanges(const NN<BaseDictionary>& changes);
     void resetSync();
     PN<BaseString> syncValue(const NN<BaseString>& key) const;
     void setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value);

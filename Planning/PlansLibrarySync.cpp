@@ -157,11 +157,11 @@ void PlansLibrary::RemoteChanges::mergeDeletion(const NN<BaseString>& identifier
         identifier);
 }
 
-NN<BaseDictionary> PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& changes) {
+PN<BaseDictionary> PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& changes) {
     const Lock lock(PlansSyncState::mutex);
     const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
     if (!state)
-        return RemoteChanges(*this, PlansSyncState::empty(directory_)).answer();
+        return nullptr;
     RemoteChanges merge(*this, *state);
     for (const auto& plan : dictionariesForKey(changes, "plans")) {
         BaseAutoreleasePool pool;

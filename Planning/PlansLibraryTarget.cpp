@@ -130,8 +130,8 @@ void PlansLibraryTarget::registerSyncAPIs() {
     addAPI("sync_apply_remote"_S, [this](ApiHandlerContext& context) {
         if (!context.parameters)
             return context.rejectParameters();
-        const NN<BaseDictionary> changes = library_.applyRemoteChanges(context.parameters.nonNull());
-        context.result = changes;
+        const PN<BaseDictionary> changes = library_.applyRemoteChanges(context.parameters.nonNull());
+        finish(context, changes);
         if (BaseArray::count(BaseDictionary::arrayForKey(changes, "changed")) > 0 ||
             BaseArray::count(BaseDictionary::arrayForKey(changes, "deleted")) > 0)
             notifyDidChange();

@@ -140,7 +140,7 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
                                        {{"id", identifier}, {"deleted", time - 1}})})}})
                 : BaseDictionary::dictionaryWithKeysAndValues(
                       {{"plans", BaseArray::arrayWithObjects({plan})}});
-        const NN<BaseDictionary> merged = library.applyRemoteChanges(changes);
+        const PN<BaseDictionary> merged = library.applyRemoteChanges(changes);
         for (const char* list : {"changed", "deleted", "push_again"})
             EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(merged, string(list))),
                       std::string(answer) == list)
@@ -180,6 +180,7 @@ TEST_F(PlansLibraryTest, aStateThatCannotBeReadIsNotReplaced) {
     BaseFile::createDirectoryAtPath(path); // no file, but something that is there
     library.setSyncValue("cursor"_S, "18"_S);
     EXPECT_FALSE(library.deletePlan(save("Reef")));
+    EXPECT_FALSE(library.applyRemoteChanges(makeObject<BaseDictionary>())); // not "nothing changed"
 }
 
 // Deletions while others synchronise: each must be known afterwards.

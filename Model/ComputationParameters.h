@@ -55,6 +55,7 @@ public:
     };
     GradientFactors getGradientFactors() const { return gradientFactors_; }
     void setGradientFactors(double low, double high); // the low one is at most the high one
+    void restoreGradientFactors(GradientFactors factors) { gradientFactors_ = factors; } // as got before
 
     // Helium then loads the tissues like nitrogen.
     bool isHeliumPenaltyDisabled() const { return isHeliumPenaltyDisabled_; }

@@ -30,11 +30,11 @@ double Cylinder::getReservePressure() const {
 }
 
 double Cylinder::getUsableGasVolume(GasLaw law) const {
-    return std::max(0.0, getGasVolume(fillPressure_, law) - getGasVolume(getReservePressure(), law));
+    return std::max(0.0, getFullGasVolume(law) - getGasVolume(getReservePressure(), law));
 }
 
 double Cylinder::getPressureAfterConsuming(double volume, GasLaw law) const {
-    const double remaining = getGasVolume(fillPressure_, law) - volume;
+    const double remaining = getFullGasVolume(law) - volume;
     if (law == GasLaw::Ideal || !(remaining > 0))
         return (fillPressure_ * 1e-5 - volume / (count_ * waterVolume_)) * bar;
     double low = 0, high = fillPressure_ * 1e-5;

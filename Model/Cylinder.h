@@ -27,6 +27,7 @@ public:
     // Whether the gas is taken as real, which holds less of most gases at high pressure, or as ideal.
     enum class GasLaw { Ideal, Real };
     double getGasVolume(double pressure, GasLaw law) const;
+    double getFullGasVolume(GasLaw law) const { return getGasVolume(fillPressure_, law); }
     double getReservePressure() const;
     double getUsableGasVolume(GasLaw law) const; // above the reserve
     // What is left of a full cylinder after that volume was taken; negative when it holds less.

@@ -19,7 +19,7 @@ public:
         : parameters_(parameters), factors_(parameters.getGradientFactors()),
           model_(parameters.getDecompressionModel()) {}
     ~ModelScope() {
-        parameters_.setGradientFactors(factors_.low, factors_.high);
+        parameters_.restoreGradientFactors(factors_);
         parameters_.setDecompressionModel(model_);
     }
     ModelScope(const ModelScope&) = delete;

@@ -70,6 +70,7 @@ TEST(DivePlanGeneratorTest, plansTheVariantsOfADive) {
     };
     for (const auto& [dive, values, labels, model] : cases) {
         const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        parameters->restoreGradientFactors({0.9, 0.85}); // a host can ask for that
         parameters->setDecompressionModel(model);
         parameters->addDive(diveParameters({{{20, 20}}}));
         const std::string before = text(parameters->encodeToDictionary());
@@ -166,6 +167,23 @@ TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
     EXPECT_NEAR(std::remainder(rockBottom, 1000000), 0, 1e-6); // whole tens of bar
     EXPECT_EQ(value(2, "needed"), 0);                          // the dive leaves it untouched
     EXPECT_EQ(value(2, "end_pressure"), 20000000);
+}
+
+// A stage cylinder can hold enough for one diver and too little for two. At 200 bar the pressure to keep,
+// rounded to tens of bar, is no higher than that of the full cylinder.
+TEST(GasPlanningTest, aCylinderBelowTheRockBottomIsNeverFine) {
+    BaseAutoreleasePool pool;
+    const auto cylinders = BaseArray::arrayWithObjects(
+        {cylinder("Air", 80, "PRESSURE", 5000000), cylinder("EAN 50", 5.7, "PRESSURE", 3000000)});
+    const auto generator = makeObject<DivePlanGenerator>(
+        computationParameters(0.5, 0.75),
+        with(diveParameters({{{45, 22}}, {"Air", "EAN 50"}}),
+             BaseDictionary::dictionaryWithKeysAndValues({{"Cylinders", cylinders}})));
+    const PN<ComputedDive> plan = ComputedDives::objectAtIndex(generator->getPlans(), 0);
+    const std::string planning = text(plan->getGasPlanning());
+    EXPECT_THAT(planning, HasSubstr(R"("status":"OK")"));
+    EXPECT_THAT(planning, HasSubstr(R"("status":"BELOW_ROCK_BOTTOM")"));
+    EXPECT_THAT(text(plan->encodeToDictionary()), HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
 }
 
 TEST(DiveTableGeneratorTest, everyCellKeepsItsPlace) {

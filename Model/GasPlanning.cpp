@@ -68,12 +68,15 @@ struct CylinderUse {
     double rockBottomPressure(const GasPlanningSettings& settings) const {
         if (rockBottom <= 0)
             return 0;
-        const double full = cylinder.getGasVolume(cylinder.getFillPressure(), settings.gasLaw);
+        const double full = cylinder.getFullGasVolume(settings.gasLaw);
         return roundUpForGauge(cylinder.getPressureAfterConsuming(full - rockBottom, settings.gasLaw),
                                settings.unitsMode);
     }
+    // A real gas shows no more than the fill pressure for a rock bottom that the cylinder can't hold, so the
+    // volumes count too.
     bool isBelowRockBottom(const GasPlanningSettings& settings) const {
-        return rockBottom > 0 && rockBottomPressure(settings) > ascentStartPressure(settings);
+        return rockBottom > 0 && (rockBottom > cylinder.getFullGasVolume(settings.gasLaw) ||
+                                  rockBottomPressure(settings) > ascentStartPressure(settings));
     }
     double turnPressure(const GasPlanningSettings& settings) const;
     NN<BaseDictionary> describe(const GasPlanningSettings& settings) const;
@@ -87,8 +90,8 @@ double CylinderUse::turnPressure(const GasPlanningSettings& settings) const {
     if (!settings.returnsSameWay)
         return kept;
     // The way back takes as much as the way there.
-    const double disposable = cylinder.getGasVolume(cylinder.getFillPressure(), settings.gasLaw) -
-                              cylinder.getGasVolume(kept, settings.gasLaw);
+    const double disposable =
+        cylinder.getFullGasVolume(settings.gasLaw) - cylinder.getGasVolume(kept, settings.gasLaw);
     return cylinder.getPressureAfterConsuming(disposable / 2, settings.gasLaw);
 }
 
@@ -121,13 +124,13 @@ public:
             if (!BaseObject::isEqualObjects(cylinder->getGasBlend(), gas))
                 continue;
             uses_.push_back({*cylinder});
-            held_ += held(*cylinder);
+            held_ += cylinder->getFullGasVolume(settings.gasLaw);
             usable_ += cylinder->getUsableGasVolume(settings.gasLaw);
         }
     }
     void share(double needed, double usedBeforeAscent, double rockBottom) {
         for (CylinderUse& use : uses_) {
-            const double share = held(use.cylinder) / held_;
+            const double share = use.cylinder.getFullGasVolume(settings_.gasLaw) / held_;
             use.needed = share * needed;
             use.usedBeforeAscent = share * usedBeforeAscent;
             use.rockBottom = share * rockBottom;
@@ -138,10 +141,6 @@ public:
     const std::vector<CylinderUse>& uses() const { return uses_; }
 
 private:
-    double held(const Cylinder& cylinder) const {
-        return cylinder.getGasVolume(cylinder.getFillPressure(), settings_.gasLaw);
-    }
-
     const GasPlanningSettings& settings_;
     std::vector<CylinderUse> uses_;
     double held_ = 0;
@@ -198,7 +197,8 @@ NN<BaseDictionary> computeGasPlanning(ComputedDive& dive, const NN<Cylinders>& c
     const bool isBailout = std::ranges::any_of(
         phases, [](const Phase* phase) { return phase->getMode() == BreathingMode::Bailout; });
     GasVolumes usedBeforeAscent;
-    for (auto phase = phases.begin(); phase != findAscent(phases); ++phase)
+    const PhaseIterator ascent = findAscent(phases);
+    for (auto phase = phases.begin(); phase != ascent; ++phase)
         usedBeforeAscent[std::string(gasName(*(*phase)->getGasBlend()))] += (*phase)->getGasVolume();
 
     const auto cylinderEntries = makeObject<BaseArray>();

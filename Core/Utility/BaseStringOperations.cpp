@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseString.h"
 
+#include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/PhysicalUnits.h"
 #include "Core/Utility/TextFormat.h"
@@ -10,13 +11,6 @@
 // Questions
 
 namespace {
-// ASCII alone counts, whatever locale the host has set.
-bool isLetter(char byte) {
-    return (byte >= 'a' && byte <= 'z') || (byte >= 'A' && byte <= 'Z');
-}
-bool isDigit(char byte) {
-    return byte >= '0' && byte <= '9';
-}
 uint8_t lowercaseByte(char byte) {
     return static_cast<uint8_t>(byte >= 'A' && byte <= 'Z' ? byte - 'A' + 'a' : byte);
 }
@@ -75,9 +69,7 @@ int BaseString::compareCaseInsensitive(const PN<BaseString>& other) const {
 }
 
 bool BaseString::isIdentifier() const {
-    return length_ && !isDigit(bytes_[0]) && std::ranges::all_of(text(), [](char byte) {
-               return isLetter(byte) || isDigit(byte) || byte == '_';
-           });
+    return ASCII::isIdentifier(text());
 }
 
 // Numbers
@@ -164,11 +156,6 @@ PN<BaseStringArray> BaseString::componentsSeparatedByString(const PN<BaseString>
     if (!string || separator.isNull())
         return nullptr;
     return string->componentsSeparatedByString(separator, maxCount, minCount);
-}
-
-PN<BaseStringArray> BaseString::componentsOf(const PN<BaseString>& string, TextView separator,
-                                             uint32_t maxCount) {
-    return componentsSeparatedByString(string, separator, maxCount);
 }
 
 NN<BaseString> BaseString::stringByReplacingOccurrencesOfString(TextView target, TextView replacement) const {

@@ -133,8 +133,8 @@ TEST(BaseStringOperations, splits) {
     for (const char* absent : {";", ""})
         EXPECT_EQ(BaseStringArray::objectAtIndex(list->componentsSeparatedByString(absent), 0).get(),
                   list.get());
-    EXPECT_FALSE(BaseString::componentsOf(nullptr, ","));
-    EXPECT_FALSE(BaseString::componentsOf(list, nullptr));
+    EXPECT_FALSE(BaseString::componentsSeparatedByString(nullptr, ","));
+    EXPECT_FALSE(BaseString::componentsSeparatedByString(list, nullptr));
 }
 
 TEST(BaseStringOperations, joins) {

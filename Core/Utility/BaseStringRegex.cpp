@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseString.h"
 
+#include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/RegExWrapper.h"
@@ -14,8 +15,7 @@ std::regex::flag_type takeOptions(std::string_view& pattern) {
     std::regex::flag_type grammar = Option::ECMAScript;
     std::regex::flag_type options{};
     const size_t end = pattern.find(')');
-    const auto isLetter = [](char byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; };
-    if (!pattern.starts_with("(?") || end == std::string_view::npos || !isLetter(pattern[2]))
+    if (!pattern.starts_with("(?") || end == std::string_view::npos || !ASCII::isLetter(pattern[2]))
         return grammar;
     for (const char letter : pattern.substr(2, end - 2))
         switch (letter) {

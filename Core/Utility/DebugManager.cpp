@@ -1,5 +1,6 @@
 #include "Core/Utility/DebugManager.h"
 
+#include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/BaseThread.h"
@@ -9,7 +10,6 @@
 #include "Platform/Environment.h"
 
 #include <algorithm>
-#include <cctype>
 #include <cstdio>
 #include <cstdlib>
 
@@ -91,9 +91,8 @@ std::string_view fileName(std::string_view path) {
 std::string_view functionName(std::string_view signature) {
     const size_t scope = signature.find("::");
     const std::string_view text = scope == signature.npos ? signature : signature.substr(scope + 2);
-    const auto end = std::find_if(text.begin(), text.end(), [](unsigned char character) {
-        return !std::isalnum(character) && character != '_' && character != ' ';
-    });
+    const auto end =
+        std::find_if(text.begin(), text.end(), [](char c) { return !ASCII::isWordCharacter(c) && c != ' '; });
     if (end == text.end())
         return signature;
     const std::string_view name(text.begin(), end);
@@ -110,12 +109,11 @@ std::string shortSourcePath(std::string_view path) {
 }
 
 // Writes the line format with its codes replaced:
-//   %S %s %v  the level as a name, a letter, a number    %l        the line number
-//   %m        the message                                %P %p     the source file, its last folder and name
-//   %M        now in seconds since 1970                  %n %e     the file's name without extension, the
-//   extension
-//   %[…%]     now by a date format                       %F %f     the function's signature, its name
-//   %t        the current thread                         %z %%     a zero byte, a '%'
+//   %S %s %v  the level as a name, a letter, a number    %l     the line number
+//   %m        the message                                %P %p  the source file, its last folder and name
+//   %M        now in seconds since 1970                  %n %e  its name without extension, the extension
+//   %[…%]     now by a date format                       %F %f  the function's signature, its name
+//   %t        the current thread                         %z %%  a zero byte, a '%'
 // Any other code is left out.
 void DebugManager::writeMessage(const LogSourceLocation& location, LogLevel level,
                                 const NN<BaseString>& message) {

@@ -1,5 +1,6 @@
 #include "Core/Utility/FormatConversion.h"
 
+#include "Core/Utility/ASCII.h"
 #include "Platform/NumberText.h"
 
 #include <algorithm>
@@ -11,13 +12,9 @@ constexpr int widest = 99;         // wider fields and longer fractions are cut 
 constexpr size_t numberSize = 512; // holds the largest double with its sign, point and `widest` decimals
 constexpr int largestCount = 0xFFFF;
 
-bool isDigit(char character) {
-    return character >= '0' && character <= '9';
-}
-
 int readDigits(const char*& text) {
     int count = 0;
-    for (; isDigit(*text); ++text)
+    for (; ASCII::isDigit(*text); ++text)
         count = std::min(10 * count + (*text - '0'), largestCount);
     return count;
 }
@@ -32,7 +29,7 @@ int readCount(const char*& text, bool& isTakenFromArgument) {
 
 FormatConversion FormatConversion::read(const char*& text) {
     FormatConversion result;
-    if (isDigit(*text) && *text != '0') {
+    if (ASCII::isDigit(*text) && *text != '0') {
         const char* end = text;
         const int position = readDigits(end);
         if (*end == '$') {

@@ -1,5 +1,6 @@
 #include "Core/Utility/PhysicalUnits.h"
 
+#include "Core/Utility/ASCII.h"
 #include "Core/Utility/FormatConversion.h"
 #include "Platform/NumberText.h"
 
@@ -181,17 +182,10 @@ double temperatureFromKelvin(double kelvin, TemperatureUnit unit) {
 namespace {
 constexpr TextView defaultUnitFormat = "%.15g []|-";
 constexpr size_t longestUnitFormat = 31;
-
-bool isIdentifier(TextView text) {
-    const auto isLetter = [](char c) { return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_'; };
-    const auto isDigit = [](char c) { return c >= '0' && c <= '9'; };
-    return !text.empty() && isLetter(text[0]) &&
-           std::all_of(text.begin(), text.end(), [&](char c) { return isLetter(c) || isDigit(c); });
-}
 } // namespace
 
 NN<BaseString> formatUnitValue(TextView format, double value, uint8_t dimension) {
-    if (format.isNull() || format.size() > longestUnitFormat || isIdentifier(format))
+    if (format.isNull() || format.size() > longestUnitFormat || ASCII::isIdentifier(format))
         format = defaultUnitFormat;
     const size_t bar = format.find('|');
     if (bar != TextView::npos)

@@ -36,9 +36,8 @@ enum class TemperatureUnit : uint8_t { Kelvin, Celsius, Fahrenheit };
 double temperatureToKelvin(double value, TemperatureUnit unit);
 double temperatureFromKelvin(double kelvin, TemperatureUnit unit);
 
-// The text of an SI value in a unit. The format holds one number conversion of C and the unit's name in
-// brackets:
-// "%.1f [ft]" gives "10.0 ft", "%.1f[?ft]" leaves the symbol out. The text behind '|' stands for NaN. Names
-// of one letter, unknown names and [] mean the SI unit of the value's dimension. No format, an identifier and
-// 32 bytes or more mean "%.15g []|-".
+// The text of an SI value in a unit. The format holds a number conversion of C and the unit's name in
+// brackets: "%.1f [ft]" gives "10.0 ft", "%.1f[?ft]" leaves the symbol out. The text behind '|' stands for
+// NaN. Names of one letter, unknown names and [] mean the SI unit of the value's dimension. No format, an
+// identifier and 32 bytes or more mean "%.15g []|-".
 NN<BaseString> formatUnitValue(TextView format, double value, uint8_t dimension);

@@ -44,10 +44,9 @@ constexpr std::string_view latinLetters =
     // Latin
     "ßss ÆAE ÐTH ØÖ ÞTH æae ðth øö þth đth ıu ŁL łl ŋn ŒOE œoe ƏE əe "
     // Cyrillic
-    "АA аa БB бb ВV вv ГG гg ДD дd ЕE еe ЁË ёë ЖZh жzh ЗZ зz ИI иi ІĪ іī ЙĬ йĭ КK кk ѲḞ ѳḟ ѴẎ ѵẏ ЮIU юiu ЯIA "
-    "яia "
-    "ЛL лl МM мm НN нn ОO оo ПP пp РR рr СS сs ТT тt УU уu ФF фf ХKh хkh ЦTS цts ЧCh чch ШSh шsh ЩShch щshch "
-    "ЭĖ эė ЫY ыy Ъ ъ Ь ь "
+    "АA аa БB бb ВV вv ГG гg ДD дd ЕE еe ЁË ёë ЖZh жzh ЗZ зz ИI иi ІĪ іī ЙĬ йĭ КK кk ѲḞ ѳḟ ѴẎ ѵẏ ЮIU юiu "
+    "ЯIA яia ЛL лl МM мm НN нn ОO оo ПP пp РR рr СS сs ТT тt УU уu ФF фf ХKh хkh ЦTS цts ЧCh чch ШSh шsh "
+    "ЩShch щshch ЭĖ эė ЫY ыy Ъ ъ Ь ь "
     // Greek
     "ΑA αa ΒB βb ΓG γg ΔD δd ΕE εe ΖZ ζz ΗĒ ηē ΘTh θth ΙI ιi ΚK κk ΛL λl ΜM μm ΝN νn ΞX ξx ΟO οo ΠP πp ΡR ρr "
     "ΣS σs ςs ΤT τt ΥY υy ΦPh φph ΧCh χch ΨPs ψps ΩŌ ωō ϜW ϝw ϘḲ ϙḳ ";

@@ -1,17 +1,19 @@
 #include "Core/Utility/XML_MiniParser.h"
 
+#include "Core/Utility/ASCII.h"
+
 namespace {
-constexpr size_t maxOpenElements =
-    256; // bounds the stack that releasing and writing a hostile document can use
+// Bounds the stack that releasing and writing a hostile document can use.
+constexpr size_t maxOpenElements = 256;
 
 bool isWhitespace(char c) {
     return c == ' ' || (c >= 9 && c <= 13);
 }
 bool startsName(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z') || c == '_' || c == ':';
+    return ASCII::isLetter(c) || c == '_' || c == ':';
 }
 bool continuesName(char c) {
-    return startsName(c) || (c >= '0' && c <= '9') || c == '-' || c == '.';
+    return startsName(c) || ASCII::isDigit(c) || c == '-' || c == '.';
 }
 } // namespace
 

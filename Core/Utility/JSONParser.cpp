@@ -1,6 +1,7 @@
 #include "Core/Utility/JSONParser.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseDictionary.h"
@@ -19,15 +20,6 @@ constexpr uint32_t replacementCharacter = 0xFFFD;
 
 bool isWhitespace(char c) {
     return c == ' ' || c == '\n' || c == '\r' || c == '\t' || c == '\f';
-}
-bool isDigit(char c) {
-    return c >= '0' && c <= '9';
-}
-bool isLetter(char c) {
-    return (c >= 'a' && c <= 'z') || (c >= 'A' && c <= 'Z');
-}
-bool isWordCharacter(char c) {
-    return isLetter(c) || isDigit(c) || c == '_';
 }
 bool isHighSurrogate(uint32_t codeUnit) {
     return (codeUnit & 0xFFFFFC00) == 0xD800;
@@ -295,9 +287,10 @@ Owned<BaseString> JSONParser::Parser::parseKey() {
     if (first == '"' || (first == '\'' && syntax_ == lenient)) {
         if (!readQuoted(text, unescaped))
             return nullptr;
-    } else if (syntax_ == lenient && isWordCharacter(first)) {
-        text = {input_.position(), input_.endOfRun(isWordCharacter)};
-        input_.skip(text.size());
+    } else if (syntax_ == lenient && ASCII::isWordCharacter(first)) {
+        const size_t length = input_.endOfRun(ASCII::isWordCharacter); // may move the window
+        text = {input_.position(), length};
+        input_.skip(length);
     } else {
         return nullptr;
     }
@@ -436,7 +429,7 @@ JSONValueKind JSONParser::Parser::parseString(Owned<BaseObject>& value) {
     Owned<BaseString> string = BaseString::stringWithText(text);
     if (syntax_ == lenient) {
         if (input_.take('_')) {
-            if (input_.endOfRun(isWordCharacter) != 3 || !input_.take("b64"))
+            if (input_.endOfRun(ASCII::isWordCharacter) != 3 || !input_.take("b64"))
                 return JSONValueKind::kNone;
             value = base64Decode(string);
             return JSONValueKind::kBuffer;
@@ -454,7 +447,7 @@ JSONValueKind JSONParser::Parser::parseString(Owned<BaseObject>& value) {
 
 namespace {
 bool isNumberCharacter(char c) {
-    return isDigit(c) || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E';
+    return ASCII::isDigit(c) || c == '.' || c == '-' || c == '+' || c == 'e' || c == 'E';
 }
 
 // Reads a number that may be too large or too small for a double, which std::from_chars refuses.
@@ -473,7 +466,7 @@ JSONValueKind JSONParser::Parser::parseNumber(Owned<BaseObject>& value) {
     const char* const start = input_.position();
     const char* const end = input_.end();
     const char* const firstDigit = start + (*start == '-');
-    if (firstDigit == end || !isDigit(*firstDigit))
+    if (firstDigit == end || !ASCII::isDigit(*firstDigit))
         return syntax_ == lenient ? parseNonFiniteNumber(value) : JSONValueKind::kNone;
 
     int64_t integer;
@@ -513,7 +506,7 @@ JSONValueKind JSONParser::Parser::parseUnit(double number, Owned<BaseObject>& va
     const auto isInName = [](char c) { return c && !std::strchr(",]}/", c) && !isWhitespace(c); };
     size_t length = input_.endOfRun(isInName);
     while (input_.has(length + 2) && input_.position()[length] == '/' &&
-           isLetter(input_.position()[length + 1]))
+           ASCII::isLetter(input_.position()[length + 1]))
         length = input_.endOfRun(isInName, length + 1);
     const PhysicalUnit* unit;
     const uint8_t dimension = unitForName(input_.text().substr(0, length), unit);

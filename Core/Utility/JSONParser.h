@@ -24,8 +24,8 @@ constexpr SmartEnumBase namesOf(JSONValueKind) {
 // in the log that tell where it fails; nothing is thrown. A container whose members are all of one kind comes
 // back as the typed container of that kind, so that one look at its class replaces a look at every member.
 //
-// Lenient syntax is that of the default values in method signatures: it adds comments, single quotes,
-// trailing commas, bare keys, non-finite numbers, numbers with a unit and base64 buffers.
+// Lenient syntax also reads what TextFormat::jsonExtras writes: bare keys, non-finite numbers, numbers with a
+// unit and base64 buffers. It allows comments, single quotes and trailing commas, too.
 class JSONParser {
 public:
     enum class Syntax : uint8_t { strict, lenient };

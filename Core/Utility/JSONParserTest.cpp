@@ -91,6 +91,8 @@ TEST(JSONParser, readsWhatOnlyLenientSyntaxAllows) {
          }) {
         EXPECT_EQ(describe(parse(text, JSONParser::lenient)), expected) << text;
         EXPECT_FALSE(parse(text)) << text;
+        const NN<BaseBuffer> stream = BaseBuffer::bufferWithBytes(text.data(), text.size());
+        EXPECT_EQ(describe(JSONParser::parseStream(*stream, JSONParser::lenient, 1)), expected) << text;
     }
     // No text is ever turned into a pointer.
     EXPECT_EQ(describe(parse("\"\x1BOBJ(0x1)\"", JSONParser::lenient)), "BaseString \"\\u001BOBJ(0x1)\"");

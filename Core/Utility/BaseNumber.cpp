@@ -76,7 +76,9 @@ int64_t BaseNumber::int64Value() const {
     if (value_.kind == Kind::Integer)
         return value_.integer;
     constexpr double limit = 0x1p63;
-    const double rounded = std::floor(doubleValue() + 0.5);
+    // Adding 0.5 first would be inexact: 2^52 + 1 would become 2^52 + 2.
+    const double number = doubleValue(), below = std::floor(number);
+    const double rounded = number - below < 0.5 ? below : below + 1;
     return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded)
                                                 : std::numeric_limits<int64_t>::min();
 }
@@ -135,9 +137,7 @@ const char* textOfNonFinite(double number, bool withJSONExtras) {
         return number > 0 ? "Infinity" : "-Infinity";
     return number > 0 ? "9e9999" : "-9e9999"; // readers make infinity of it
 }
-} // namespace
 
-namespace {
 void appendInteger(FormatBuffer& buffer, int64_t value) {
     char digits[20];
     const char* const end = std::to_chars(digits, std::end(digits), value).ptr;

@@ -42,7 +42,7 @@ public:
     uint8_t tag() const { return value_.tag; }
     bool boolValue() const; // NaN is true
     double doubleValue() const;
-    int64_t int64Value() const; // real numbers are rounded: floor(x + 0.5)
+    int64_t int64Value() const; // real numbers are rounded, halves up
     int32_t intValue() const { return static_cast<int32_t>(int64Value()); }
 
     // BaseImmutableObject

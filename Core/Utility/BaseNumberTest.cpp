@@ -119,6 +119,8 @@ TEST(BaseNumber, convertsItsValue) {
         {real(2.5), 3, 3, true},
         {real(-2.5), -2, -2, true},
         {real(-0.4F), 0, 0, true},
+        {real(0.49999999999999994), 0, 0, true},
+        {real(0x1p52 + 1), (1LL << 52) + 1, 1, true},
         {boolean(true), 1, 1, true},
         {integer((5LL << 32) + 7), (5LL << 32) + 7, 7, true},
         {real(NAN), smallest, 0, true},

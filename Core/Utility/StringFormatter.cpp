@@ -153,9 +153,12 @@ void StringFormatter::appendArgument(FormatConversion& conversion, const char* r
     case 'X':
         conversion.appendInteger(buffer_, integerFor(conversion.letter, type, argument));
         break;
-    case 'p':
-        conversion.appendText(buffer_, textOf(Type::pointer, argument));
+    case 'p': {
+        FormatArgument address;
+        address.pointer = type == Type::text ? argument.text.data() : argument.pointer;
+        conversion.appendText(buffer_, textOf(Type::pointer, address));
         break;
+    }
     case 's':
     case 'S': {
         const TextView text = textOf(type, argument);

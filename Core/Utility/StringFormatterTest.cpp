@@ -60,6 +60,7 @@ TEST(StringFormatter, writesNumbersLikePrintf) {
 
 TEST(StringFormatter, followsTheTypesOfTheArguments) {
     const int64_t large = 1234567890123;
+    const char* const text = "x";
     const PN<BaseString> noString;
     const PN<BaseObject> noObject, number = BaseNumber::numberWithValue(BaseNumber::valueWithDouble(2.5));
     expectTexts({
@@ -76,6 +77,7 @@ TEST(StringFormatter, followsTheTypesOfTheArguments) {
         {format("%s %S %s %@ %@", static_cast<const char*>(nullptr), noString, noObject, noString, noObject),
          "(null) (null) null (null) (null)"},
         {format("%s %p", "x", static_cast<const void*>(nullptr)), "x (nil)"},
+        {format("%p", text), format("%p", static_cast<const void*>(text))},
         {format("%@", static_cast<const void*>(nullptr)), "(nil)"}, // not every pointer is one to an object
         {format("%@ %1@", BaseDictionary::dictionaryWithKeysAndValues({{"a", 1}}),
                 BaseDictionary::dictionaryWithKeysAndValues({{"a", 1}})),

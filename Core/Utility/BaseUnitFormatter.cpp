@@ -82,7 +82,7 @@ void BaseUnitFormatter::observeValueForKeyPath(const NN<BaseString>& keyPath, co
                                   configurationKey_->hasSuffix(BaseString::stringWithFormat(".%S", keyPath)));
         if (!isOwnKey)
             return;
-        value_ = 0;
+        setValue(0);
     }
     setUnitTag(asBaseString(value));
 }
@@ -169,10 +169,10 @@ double BaseUnitFormatter::roundedDisplayValue() const {
     const double scale = std::pow(10, decimals);
     double value = displayValue_;
     if (isRoundingEnabled_ && value < 0) {
-        // In whole numbers, where no digit is lost: first the digit that will be hidden, then half of it
-        // away.
-        const double hidden = std::round((0.1 / scale + value) * scale * 10);
-        value = std::copysign(std::floor((std::abs(hidden) + 5) / 10) / scale, hidden);
+        // Counted in units of the first hidden digit, one more turns a half into less than a half. The rest
+        // is rounded in whole numbers, so that no tie is left to the text.
+        const double count = std::round((0.1 / scale + value) * scale * 10);
+        value = std::copysign(std::floor((std::abs(count) + 5) / 10) / scale, count);
     }
     return std::round(value * scale) == 0 ? 0 : value; // never "-0.0"
 }
@@ -181,7 +181,7 @@ NN<BaseString> BaseUnitFormatter::textFor(WithUnit withUnit) const {
     if (std::isnan(value_))
         return invalidPlaceholder_;
     const bool isTooSmall = minimumDisplayableValue_ > value_;
-    const double number = isTooSmall ? minimumDisplayableValue_ * factor_ : roundedDisplayValue();
+    const double number = isTooSmall ? toDisplay(minimumDisplayableValue_) : roundedDisplayValue();
     const char* prefix = isTooSmall ? "< " : "";
     const auto width = static_cast<int>(std::min(leadingZeroCount_, mostDigits));
     const auto decimals = static_cast<int>(std::min(decimalsCount_, mostDigits));
@@ -243,7 +243,6 @@ double BaseUnitFormatter::parseValue(const NN<BaseString>& text, double fallback
 
 void BaseUnitFormatter::copyTo(BaseUnitFormatter& target) const {
     const Lock lock(mutex_);
-    target.setUserDefaultsKey(nullptr);
     target.setUnitTag(unitTag_);
     target.invalidPlaceholder_ = invalidPlaceholder_;
     target.isRoundingEnabled_ = isRoundingEnabled_;
@@ -358,14 +357,11 @@ double TemperatureFormatter::toDisplay(double value) const {
 }
 
 double TemperatureFormatter::fromDisplay(double displayValue) const {
-    double kelvin = displayValue;
     if (BaseString::hasSuffix(unitSymbol_, "ISA"))
-        kelvin = isaTemperatureFromDeviation(displayValue, altitude_);
-    else if (BaseString::hasSuffix(unitSymbol_, "F"))
-        return (displayValue - 32) / 1.8;
-    else if (!BaseString::hasSuffix(unitSymbol_, "K"))
-        return displayValue;
-    return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
+        return fromSI(isaTemperatureFromDeviation(displayValue, altitude_));
+    if (BaseString::hasSuffix(unitSymbol_, "K"))
+        return fromSI(displayValue);
+    return BaseString::hasSuffix(unitSymbol_, "F") ? (displayValue - 32) / 1.8 : displayValue;
 }
 
 double TemperatureFormatter::fromSI(double kelvin) const {

@@ -69,11 +69,11 @@ protected:
     virtual double fromDisplay(double displayValue) const { return displayValue / factor_; }
     virtual double fromSI(double value) const { return value; } // to stored units
     virtual NN<BaseString> textFor(WithUnit withUnit) const;
-    virtual void copyTo(BaseUnitFormatter& target) const;
+    virtual void copyTo(BaseUnitFormatter& target) const; // a new one; all but the configuration key
     double roundedDisplayValue() const;
 
-    mutable std::recursive_mutex
-        mutex_; // guards everything below; never held while the configuration is called
+    // Guards everything below. Never held while the configuration is called.
+    mutable std::recursive_mutex mutex_;
     double value_ = 0;
     double displayValue_ = 0;
     double factor_ = 1;

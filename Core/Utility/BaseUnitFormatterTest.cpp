@@ -102,6 +102,10 @@ TEST_F(BaseUnitFormatterThreads, convertsTemperaturesBothWays) {
         formatter->setDisplayValue(displayed);
         EXPECT_NEAR(formatter->value(), 20, 1e-9);
     }
+    const auto formatter = makeObject<TemperatureFormatter>();
+    formatter->setUnitTag("dF"_S);
+    formatter->setMinimumDisplayableValue(0);
+    EXPECT_EQ(formatter->stringForValue(-5)->text(), "< 32.0 °F");
 }
 
 TEST_F(BaseUnitFormatterThreads, readsTypedLengths) {
@@ -131,6 +135,12 @@ TEST_F(BaseUnitFormatterThreads, storesEveryField) {
     const auto again = makeObject<DistanceFormatter>();
     EXPECT_TRUE(again->decodeFromDictionary(stored));
     EXPECT_TRUE(BaseObject::isEqualObjects(again->encodeToDictionary(), stored));
+
+    const Owned<BaseObject> copy = formatter->copy(); // which follows no setting
+    stored->removeObjectForKey("kUserDefaultsKey");
+    EXPECT_TRUE(
+        BaseObject::isEqualObjects(static_cast<DistanceFormatter&>(*copy).encodeToDictionary(), stored));
+
     stored->removeObjectForKey("kUnitTag");
     EXPECT_FALSE(again->decodeFromDictionary(stored));
 }
@@ -143,6 +153,9 @@ TEST_F(BaseUnitFormatterThreads, followsItsSetting) {
     settings->setValue(settingKey(), "m");
     EXPECT_EQ(textOf(*formatter), "0 m");
     settings->setValue(settingKey(), 5); // a host can store anything
+    EXPECT_EQ(textOf(*formatter), "0 km");
+    formatter->setValue(10000);
+    settings->setValue(settingKey(), "furlong"); // which is no unit here
     EXPECT_EQ(textOf(*formatter), "0 km");
     EXPECT_TRUE(formatter->setUnitTag("yd"_S, BaseUnitFormatter::Remember::Yes));
     EXPECT_EQ(textOf(*DistanceFormatter::create(settingKey(), "ft"_S, 0)), "0 yd");

@@ -34,25 +34,6 @@ public:
     NN<SmartEnumValues> values() const { return valuesForDefinition(definition_); }
     static NN<SmartEnumValues> valuesForDefinition(LiteralString definition);
 
-    // For enumerations without a C++ type, with their definition as the first argument.
-    static int64_t convert(SmartEnumBase definition, const PN<BaseString>& name) {
-        return definition.convert(name);
-    }
-    static NN<BaseString> convertToName(SmartEnumBase definition, int64_t value, uint32_t aliasIndex = 0) {
-        return definition.convertToName(value, aliasIndex);
-    }
-    static PN<BaseNumber> findValueForName(SmartEnumBase definition, const PN<BaseString>& name) {
-        return definition.findValueForName(name);
-    }
-    static PN<BaseString> convertWithFallback(SmartEnumBase definition, int64_t value, int64_t fallbackValue,
-                                              uint32_t aliasIndex = 0) {
-        return definition.convertWithFallback(value, fallbackValue, aliasIndex);
-    }
-    static int64_t convertWithDefault(SmartEnumBase definition, const PN<BaseString>& name,
-                                      int64_t defaultValue) {
-        return definition.convertWithDefault(name, defaultValue);
-    }
-
 private:
     LiteralString definition_;
 };

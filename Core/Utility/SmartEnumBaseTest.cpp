@@ -40,8 +40,6 @@ TEST(SmartEnumBase, convertsBothWays) {
     constexpr SmartEnumBase names = "ok, info, warning, error,U8";
     EXPECT_EQ(names.convertWithFallback(7, 3)->text(), "error");
     EXPECT_FALSE(names.convertWithFallback(7, 8));
-    EXPECT_EQ(SmartEnumBase::convertToName("left, right,U8", 1)->text(), "right");
-    EXPECT_EQ(SmartEnumBase::convert("left, right,U8", "right"_S), 1);
 }
 
 TEST(SmartEnumBase, valuesMayHaveAliases) {

@@ -92,8 +92,10 @@ PN<BaseFile> BaseFile::createTemporaryFile(const PN<BaseString>& extension) {
 }
 
 bool BaseFile::openStream(Access access) {
-    if (!stream_ && isRegularFile())
+    if (!stream_ && isRegularFile()) {
         stream_ = files().open(path_->bytes(), access == Access::Read ? "rb" : "rb+");
+        status_.size = 0; // another file may have taken its place since
+    }
     return stream_;
 }
 

@@ -59,6 +59,14 @@ TEST_F(BaseFileTest, readsWithoutTheByteOrderMark) {
     EXPECT_FALSE(BaseFile::readContentsAtPath(path("")));
 }
 
+TEST_F(BaseFileTest, readsAFileWholeThatWasReplacedMeanwhile) {
+    write("file", "old");
+    const PN<BaseFile> file = BaseFile::openAtPath(path("file"), BaseFile::OpenExisting);
+    EXPECT_EQ(file->length(), 3);
+    EXPECT_TRUE(BaseFile::writeStringAtomically(path("file"), "longer"));
+    EXPECT_EQ(file->readContents()->text(), "longer");
+}
+
 TEST_F(BaseFileTest, isAStream) {
     const PN<BaseFile> file = BaseFile::openAtPath(path("file"), BaseFile::CreateReadWrite);
     EXPECT_EQ(file->length(), 0);

@@ -41,7 +41,7 @@ PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
 // A file with these bytes in the temporary folder, named after the bytes so that the next run finds it.
 PN<BaseString> temporaryCopy(const NN<BaseString>& name, const NN<BaseBuffer>& bytes) {
     const NN<BaseString> folder = StoragePaths::temporaryDirectory(),
-                         base = name->stringByDeletingPathExtension(),
+                         base = name->lastPathComponent()->stringByDeletingPathExtension(),
                          digest = BaseMD5::hexDigestOfBuffer(bytes), extension = name->pathExtension();
     NN<BaseString> path = BaseString::stringWithFormat("%S%P_%S.%S", folder, base, digest, extension);
     Platform::FileStatus status = Platform::files().status(path->bytes());

@@ -99,7 +99,9 @@ TEST_F(StoragePathsTest, anArchiveInTheProgramComesFirst) {
         StoragePaths::setPathForKey(path("temporary"), "sp_path_key_temp"_S);
         const NN<BaseString> name = "dive_sites.txt"_S; // is also built into the tests
         EXPECT_EQ(StoragePaths::stringFromResource(name)->text(), "Wreck\n");
-        EXPECT_EQ(BaseFile::readStringAtPath(StoragePaths::filePathFromResource(name))->text(), "Wreck\n");
+        for (const NN<BaseString>& entry : {name, "maps/dive_sites.txt"_S})
+            EXPECT_EQ(BaseFile::readStringAtPath(StoragePaths::filePathFromResource(entry))->text(),
+                      "Wreck\n");
         EXPECT_THAT(StoragePaths::stringFromResource("Dive_Sites.txt"_S)->bytes(),
                     testing::HasSubstr("Blue Hole"));
         return;
@@ -107,7 +109,8 @@ TEST_F(StoragePathsTest, anArchiveInTheProgramComesFirst) {
     EXPECT_FALSE(StoragePaths::archiveResourceBuffer("dive_sites.txt"_S));
     write("dive_sites.txt", "Wreck\n");
     const auto archive = makeObject<BaseZip>(path("archive"));
-    EXPECT_TRUE(archive->addFileAtPath(path("dive_sites.txt")) && archive->close());
+    EXPECT_TRUE(archive->addFileAtPath(path("dive_sites.txt")) &&
+                archive->addFileAtPath(path("dive_sites.txt"), "maps"_S) && archive->close());
     std::filesystem::copy_file(Platform::programPath(), folder_ / "program");
     std::ofstream(folder_ / "program", std::ios::binary | std::ios::app) << read("archive");
     const std::string command = std::string(isCopy) + "=1 " + path("program")->bytes() +

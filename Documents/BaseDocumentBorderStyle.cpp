@@ -79,16 +79,15 @@ NN<BaseDictionary> BaseDocumentBorderStyle::saveToDictionary() const {
         if (side.color)
             colors->setObjectForKey(side.color->hexString(), nameOf(name));
     }
-    const auto hasOne = [&](auto value) {
-        return std::ranges::all_of(sides_, [&](const Side& side) { return value(side) == value(sides_[0]); });
-    };
-    if (hasOne([](const Side& side) { return side.thickness; }))
-        dictionary->setObjectForKey(static_cast<double>(sides_[0].thickness), "thickness");
+    const Side& first = sides_[0];
+    if (std::ranges::all_of(sides_, [&](const Side& side) { return side.thickness == first.thickness; }))
+        dictionary->setObjectForKey(static_cast<double>(first.thickness), "thickness");
     else
         dictionary->setObjectForKey(thicknesses, "thickness");
-    // Equal colours are one object.
-    if (sides_[0].color && hasOne([](const Side& side) { return side.color.get(); }))
-        dictionary->setObjectForKey(sides_[0].color->hexString(), "color");
+    if (first.color && std::ranges::all_of(sides_, [&](const Side& side) {
+            return BaseObject::isEqualObjects(side.color, first.color);
+        }))
+        dictionary->setObjectForKey(first.color->hexString(), "color");
     else
         dictionary->setObjectForKey(colors, "color");
     if (innerColor_)

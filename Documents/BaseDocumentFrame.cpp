@@ -4,6 +4,8 @@
 #include "Documents/BaseDocumentPage.h"
 #include "Documents/BaseDocumentStyle.h"
 
+#include <charconv>
+
 // Geometry
 
 void BaseDocumentFrame::setParent(const PN<BaseDocumentFrame>& parent) {
@@ -23,24 +25,31 @@ PN<BaseString> BaseDocumentFrame::qualifiedName() const {
 
 namespace {
 // "15 70 x 275 650". What a text doesn't reach stays as it is.
-void readRect(const NN<BaseString>& text, DocumentRect& rect) {
-    const NN<BaseString> numbers = text->stringByReplacingCharacter(text, 'x', ' ').nonNull();
-    double* const values[] = {&rect.x, &rect.y, &rect.width, &rect.height};
-    size_t index = 0;
-    for (const auto& number : BaseStringArray::items(numbers->componentsSeparatedByString(" "))) {
-        if (number->length() == 0)
-            continue;
-        const double value = BaseString::doubleValue(number, NAN);
-        if (std::isnan(value) || index == std::size(values))
+void readRect(std::string_view text, DocumentRect& rect) {
+    const auto skipSpaces = [&] {
+        text.remove_prefix(std::min(text.find_first_not_of(" \t\n"), text.size()));
+    };
+    for (double* const value : {&rect.x, &rect.y, &rect.width, &rect.height}) {
+        skipSpaces();
+        if (value == &rect.width) {
+            if (!text.starts_with('x'))
+                return;
+            text.remove_prefix(1);
+            skipSpaces();
+        }
+        double number = 0;
+        const auto [behind, error] = std::from_chars(text.data(), text.data() + text.size(), number);
+        if (error != std::errc() || !std::isfinite(number))
             return;
-        *values[index++] = value;
+        *value = number;
+        text.remove_prefix(static_cast<size_t>(behind - text.data()));
     }
 }
 } // namespace
 
 bool BaseDocumentFrame::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     if (const PN<BaseString> rect = BaseDictionary::stringForKey(dictionary, "rect"))
-        readRect(rect.nonNull(), rect_);
+        readRect(rect->text(), rect_);
     return BaseDocumentItem::loadFromDictionary(dictionary);
 }
 

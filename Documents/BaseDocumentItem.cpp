@@ -43,8 +43,7 @@ Owned<BaseDocumentItem> newItemOfType(const PN<BaseString>& type) {
     return found == types.factories.end() ? nullptr : found->second();
 }
 
-PN<BaseString> nonEmptyText(const NN<BaseDictionary>& dictionary, KeyRef key) {
-    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+PN<BaseString> nonEmpty(const PN<BaseString>& text) {
     return text && text->length() > 0 ? text : nullptr;
 }
 } // namespace
@@ -70,7 +69,7 @@ PN<BaseDocumentItem> BaseDocumentItem::itemFromDictionary(const NN<BaseDictionar
 // Loading and saving
 
 void BaseDocumentItem::setStyleName(const PN<BaseString>& name) {
-    styleName_ = name && name->length() > 0 ? name : nullptr;
+    styleName_ = nonEmpty(name);
 }
 
 void BaseDocumentItem::setChild(const NN<BaseDocumentItem>& item, const NN<BaseString>& name) {
@@ -81,8 +80,9 @@ bool BaseDocumentItem::loadFromDictionary(const NN<BaseDictionary>& dictionary) 
     const PN<BaseDictionary> children = BaseDictionary::dictionaryForKey(dictionary, childrenKey());
     for (const auto& [name, value] : BaseDictionary::entries(children, KeyOrder::Sorted))
         loadChild(BaseString::stringWithText(static_cast<const BaseString&>(*name).text()), value);
-    backgroundImageStyleName_ = nonEmptyText(dictionary, "background-image-style");
-    styleName_ = nonEmptyText(dictionary, "style");
+    backgroundImageStyleName_ =
+        nonEmpty(asBaseString(BaseDictionary::objectForKey(dictionary, "background-image-style")));
+    styleName_ = nonEmpty(asBaseString(BaseDictionary::objectForKey(dictionary, "style")));
     return true;
 }
 
@@ -166,8 +166,9 @@ PN<BaseDocumentItem> BaseDocumentItem::childNamed(const NN<BaseString>& name,
 }
 
 void BaseDocumentItem::renameStyle(const NN<BaseString>& oldName, const NN<BaseString>& newName) {
-    if (styleName_ && styleName_->text() == oldName->text())
-        setStyleName(newName);
+    for (Owned<BaseString>* const name : {&styleName_, &backgroundImageStyleName_})
+        if (*name && (*name)->text() == oldName->text())
+            *name = nonEmpty(newName);
     for (const auto& [name, item] : children_)
         if (item)
             item->renameStyle(oldName, newName);
@@ -237,16 +238,17 @@ NN<BaseDocumentStyle> BaseDocumentItem::backgroundImageStyle(const BaseDocumentP
     return page.styleNamed(backgroundImageStyleName_);
 }
 
-PN<BaseDocumentImage> BaseDocumentItem::backgroundImage(BaseDocumentPage&) const {
+PN<BaseDocumentImage> BaseDocumentItem::backgroundImage(const BaseDocumentPage& page) const {
     if (boundContent_) {
         const NN<BaseDocumentImage> image = makeObject<BaseDocumentImage>();
         if (image->setFromContent(boundContent_))
             return image;
     }
-    const auto child = children_.find("image");
-    return child == children_.end()
-               ? nullptr
-               : PN<BaseDocumentImage>(dynamic_cast<BaseDocumentImage*>(child->second.get()));
+    if (!children_.contains("image"))
+        return nullptr;
+    const PN<BaseDocumentRenderer> renderer = page.renderer();
+    const PN<BaseDocumentItem> child = childNamed("image"_S, renderer ? renderer->layout().get() : nullptr);
+    return PN<BaseDocumentImage>(dynamic_cast<BaseDocumentImage*>(child.get()));
 }
 
 // Resources

@@ -63,8 +63,8 @@ public:
 
     NN<BaseDocumentStyle> resolvedStyle(const BaseDocumentPage& page) const;
     NN<BaseDocumentStyle> backgroundImageStyle(const BaseDocumentPage& page) const;
-    PN<BaseDocumentImage>
-    backgroundImage(BaseDocumentPage& page) const; // from the content, else the child "image"
+    // From the content, else the child "image".
+    PN<BaseDocumentImage> backgroundImage(const BaseDocumentPage& page) const;
 
     // The item and the frames below it.
     void bindContentTree(BaseDocumentRenderer& renderer);
@@ -85,9 +85,9 @@ private:
     void loadChild(const NN<BaseString>& name, const PN<BaseObject>& value);
     PN<BaseDocumentItem> resolveReference(const std::string& name, BaseDocumentLayoutStructure* layout) const;
 
-    PN<BaseString> name_;
-    PN<BaseString> styleName_;
-    PN<BaseString> backgroundImageStyleName_;
+    Owned<BaseString> name_;
+    Owned<BaseString> styleName_;
+    Owned<BaseString> backgroundImageStyleName_;
     std::map<std::string, Owned<BaseDocumentItem>, std::less<>> children_; // null for a reference
     std::map<std::string, Owned<BaseDictionary>, std::less<>>
         unloadedChildren_; // of unknown types, saved as they came

@@ -139,8 +139,9 @@ void BaseDocumentRenderer::addValidationMessage(TextView text, ValidationSeverit
 bool BaseDocumentRenderer::renderToFile(const NN<BaseString>& path) {
     results_->removeAllMessages();
     pageTotal_ = 0;
-    const bool isSaved = runPass(Pass::Count, path) && runPass(Pass::Draw, path);
-    if (!isSaved)
+    // A document without pages is not written.
+    const bool isDone = runPass(Pass::Count, path) && (pageTotal_ == 0 || runPass(Pass::Draw, path));
+    if (!isDone)
         addValidationMessage("Rendering failed. Document could not be saved", ValidationSeverity::Error);
     if (pageTotal_ == 0)
         addValidationMessage("Rendering failed. Document is empty", ValidationSeverity::Error);
@@ -157,7 +158,7 @@ bool BaseDocumentRenderer::renderToFile(const NN<BaseString>& path) {
                       path);
     for (const auto& message : BaseValidationResults::Messages::items(results_->messages()))
         DebugManager::log(LogLevel::Info, "%s", message->message());
-    return isSaved;
+    return isDone && pageTotal_ > 0;
 }
 
 // Answers whether the next step may follow.
@@ -176,7 +177,7 @@ bool BaseDocumentRenderer::runPass(Pass pass, const NN<BaseString>& path) {
     if (pass == Pass::Draw)
         return saveDocument(path);
     pageTotal_ = pageCount_;
-    return pageTotal_ > 0 && results_->maxSeverity() < ValidationSeverity::Error;
+    return results_->maxSeverity() < ValidationSeverity::Error;
 }
 
 NN<BaseDocumentPage> BaseDocumentRenderer::instantiatePage(PageSize size, PageOrientation orientation) {

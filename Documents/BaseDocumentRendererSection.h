@@ -22,8 +22,8 @@ private:
     class Pages;
     void flowTable(BaseDocumentRenderer& renderer, BaseDocumentTable& table, Pages& pages) const;
 
-    PN<BaseString> firstPageTemplate_; // null for the same as the others
-    PN<BaseString> anyPageTemplate_;   // null for blank pages
+    Owned<BaseString> firstPageTemplate_; // null for the same as the others
+    Owned<BaseString> anyPageTemplate_;   // null for blank pages
     PageSize pageSize_ = PageSize::Letter;
     PageOrientation pageOrientation_ = PageOrientation::portrait;
     int32_t minimumPageCount_ = -1; // negative for as many as the content needs

@@ -22,10 +22,9 @@ NN<BaseDocumentStyle> BaseDocumentStyle::debugFramesStyle() {
 
 template <class Value>
 PN<Value> BaseDocumentStyle::inherited(Owned<Value> BaseDocumentStyle::*value) const {
-    for (const BaseDocumentStyle* style = this; style; style = style->parentStyle())
-        if (style->*value)
-            return style->*value;
-    return nullptr;
+    const BaseDocumentStyle* const style =
+        firstWith([&](const BaseDocumentStyle& candidate) { return (candidate.*value).get() != nullptr; });
+    return style ? style->*value : nullptr;
 }
 
 PN<BaseColor> BaseDocumentStyle::backgroundColor() const {
@@ -45,10 +44,9 @@ PN<BaseDocumentFont> BaseDocumentStyle::titleFont() const {
 }
 
 uint8_t BaseDocumentStyle::cellMode() const {
-    for (const BaseDocumentStyle* style = this; style; style = style->parentStyle())
-        if (style->cellMode_ >= 0)
-            return static_cast<uint8_t>(style->cellMode_);
-    return 255;
+    const BaseDocumentStyle* const style =
+        firstWith([](const BaseDocumentStyle& candidate) { return candidate.cellMode_ >= 0; });
+    return style ? static_cast<uint8_t>(style->cellMode_) : 255;
 }
 
 double BaseDocumentStyle::borderInset() const {
@@ -67,7 +65,7 @@ namespace {
 constexpr int longestChain = 32;
 }
 
-const BaseDocumentStyle* BaseDocumentStyle::parentByName() const {
+const BaseDocumentStyle* BaseDocumentStyle::parentStyle() const {
     if (!pool_)
         return nullptr;
     const BaseDocumentStyle* const parent = pool_->styleNamed(parentName_).get();
@@ -75,29 +73,37 @@ const BaseDocumentStyle* BaseDocumentStyle::parentByName() const {
         return parent;
     // "default" ends every chain, and so does the style that "default" inherits from.
     const BaseDocumentStyle* style = parent;
-    for (int length = 0; style != this && length < longestChain; ++length) {
-        if (!style->parentName_)
-            return parent;
+    for (int length = 0; style != this && style->parentName_ && length < longestChain; ++length)
         style = pool_->styleNamed(style->parentName_).get();
-    }
-    return nullptr;
+    return style == this ? nullptr : parent;
 }
 
-const BaseDocumentStyle* BaseDocumentStyle::parentStyle() const {
+bool BaseDocumentStyle::isInCycle() const {
     if (isInCycle_)
-        return nullptr;
-    const BaseDocumentStyle* const parent = parentByName();
+        return true;
     int length = 0;
-    for (const BaseDocumentStyle* style = parent; style; style = style->parentByName())
+    for (const BaseDocumentStyle* style = parentStyle(); style; style = style->parentStyle())
         if (style == this || ++length > longestChain) {
             isInCycle_ = true;
             DebugManager::log(
                 LogLevel::Error,
                 "Style %S inherits from %S, which leads to an inheritance cycle. Inheritance ignored", name(),
                 parentName_);
-            return nullptr;
+            return true;
         }
-    return parent;
+    return false;
+}
+
+const BaseDocumentStyle*
+BaseDocumentStyle::firstWith(FunctionRef<bool(const BaseDocumentStyle&)> hasValue) const {
+    if (hasValue(*this))
+        return this;
+    if (isInCycle())
+        return nullptr;
+    const BaseDocumentStyle* style = parentStyle();
+    while (style && !hasValue(*style))
+        style = style->parentStyle();
+    return style;
 }
 
 // Loading and saving
@@ -156,6 +162,11 @@ BaseDocumentStylesPool::BaseDocumentStylesPool() {
     add(makeObject<BaseDocumentStyle>(), "default"_S);
 }
 
+BaseDocumentStylesPool::~BaseDocumentStylesPool() {
+    for (const auto& [name, style] : styles_)
+        style->pool_ = nullptr;
+}
+
 void BaseDocumentStylesPool::add(const NN<BaseDocumentStyle>& style, const NN<BaseString>& name) {
     style->pool_ = this;
     style->setName(name);
@@ -165,14 +176,9 @@ void BaseDocumentStylesPool::add(const NN<BaseDocumentStyle>& style, const NN<Ba
     entry = style;
 }
 
-PN<BaseDocumentStyle> BaseDocumentStylesPool::existingStyle(const PN<BaseString>& name) const {
-    const auto found = styles_.find(name ? name->text() : "default");
-    return found == styles_.end() ? nullptr : PN<BaseDocumentStyle>(found->second);
-}
-
-NN<BaseDocumentStyle> BaseDocumentStylesPool::styleNamed(const PN<BaseString>& name) const {
-    const PN<BaseDocumentStyle> style = existingStyle(name);
-    return style ? style.nonNull() : existingStyle(nullptr).nonNull();
+const NN<BaseDocumentStyle>& BaseDocumentStylesPool::styleNamed(const PN<BaseString>& name) const {
+    const auto found = name ? styles_.find(name->text()) : styles_.end();
+    return found == styles_.end() ? styles_.find("default")->second : found->second;
 }
 
 bool BaseDocumentStylesPool::rename(const NN<BaseString>& oldName, const NN<BaseString>& newName) {
@@ -180,11 +186,12 @@ bool BaseDocumentStylesPool::rename(const NN<BaseString>& oldName, const NN<Base
         DebugManager::log(LogLevel::Warning, "The default style cannot be renamed");
         return false;
     }
-    const PN<BaseDocumentStyle> style = existingStyle(oldName);
-    if (!style || existingStyle(newName))
+    const auto found = styles_.find(oldName->text());
+    if (found == styles_.end() || styles_.contains(newName->text()))
         return false;
-    styles_.erase(std::string(oldName->text()));
-    add(style.nonNull(), newName);
+    const NN<BaseDocumentStyle> style = found->second;
+    styles_.erase(found);
+    add(style, newName);
     for (const auto& [name, other] : styles_)
         if (other->parentName_ && other->parentName_->text() == oldName->text())
             other->setInherits(newName);

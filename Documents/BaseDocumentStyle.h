@@ -23,8 +23,7 @@ enum class BackgroundImageAlignment : uint8_t {
 };
 constexpr SmartEnumBase namesOf(BackgroundImageAlignment) {
     return "center_center, top_left, top_center, top_right, center_right, bottom_right, bottom_center, "
-           "bottom_left, "
-           "center_left,U8";
+           "bottom_left, center_left,U8";
 }
 
 // The look of items: colours, fonts, borders and a picture behind. What a style leaves open it takes from the
@@ -47,24 +46,23 @@ public:
     BackgroundImageMode backgroundImageMode() const { return backgroundImageMode_; }
     BackgroundImageAlignment backgroundImageAlignment() const { return backgroundImageAlignment_; }
 
-    const PN<BaseString>& parentName() const { return parentName_; } // null for "default"
-    void setInherits(const PN<BaseString>& parentName);
-
     // BaseSerializableModuleAbstract
     bool loadFromDictionary(const NN<BaseDictionary>& dictionary) override;
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
     friend class BaseDocumentStylesPool;
-    // Null for "default", outside of a pool and in a cycle.
-    const BaseDocumentStyle* parentStyle() const;
-    const BaseDocumentStyle* parentByName() const;
+    void setInherits(const PN<BaseString>& parentName);
+    const BaseDocumentStyle* parentStyle() const; // null for "default" and outside of a pool
+    bool isInCycle() const;                       // then it has only its own values
+    // The nearest style that has the value, from this one on; null when none has.
+    const BaseDocumentStyle* firstWith(FunctionRef<bool(const BaseDocumentStyle&)> hasValue) const;
     template <class Value>
     PN<Value> inherited(Owned<Value> BaseDocumentStyle::*value) const;
 
     const BaseDocumentStylesPool* pool_ = nullptr; // holds this style
-    mutable bool isInCycle_ = false;
-    PN<BaseString> parentName_;
+    Owned<BaseString> parentName_;                 // null for "default"
+    mutable bool isInCycle_ = false;               // known and reported
     Owned<BaseDocumentFont> valueFont_ = makeObject<BaseDocumentFont>();
     Owned<BaseDocumentFont> titleFont_ = makeObject<BaseDocumentFont>("Helvetica"_S, 18.0F);
     Owned<BaseDocumentBorderStyle> borders_;
@@ -79,10 +77,10 @@ private:
 class BaseDocumentStylesPool final : public BaseDocumentItem {
 public:
     BaseDocumentStylesPool();
+    ~BaseDocumentStylesPool() override; // its styles may live on, without inheritance
 
     // The style of that name, else "default"; null means "default" too.
-    NN<BaseDocumentStyle> styleNamed(const PN<BaseString>& name) const;
-    PN<BaseDocumentStyle> existingStyle(const PN<BaseString>& name) const;
+    const NN<BaseDocumentStyle>& styleNamed(const PN<BaseString>& name) const;
     // False when the new name is taken, and for "default".
     bool rename(const NN<BaseString>& oldName, const NN<BaseString>& newName);
 

@@ -97,9 +97,12 @@ public:
         decodeFromDictionary(asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(document))));
     }
 
-    // The pages, with only the lines that begin with the word when there is one.
     std::vector<std::string> render(std::string_view word = {}) {
         renderToFile("unused"_S);
+        return pages(word);
+    }
+    // Of the last pass, with only the lines that begin with the word when there is one.
+    std::vector<std::string> pages(std::string_view word = {}) const {
         std::vector<std::string> pages;
         for (const std::string& calls : pages_) {
             std::string& page = pages.emplace_back();
@@ -110,6 +113,8 @@ public:
         }
         return pages;
     }
+    // Of the last pass, such as "612 x 792 "
+    const std::string& sheets() const { return sheets_; }
     // Of both passes, a line each
     std::string messages() const {
         std::string all;
@@ -122,13 +127,16 @@ private:
     // BaseDocumentRenderer
     bool beginDocument() override {
         pages_.clear();
+        sheets_.clear();
         return true;
     }
-    std::unique_ptr<DocumentCanvas> newCanvas(BaseDocumentPage&) override {
+    std::unique_ptr<DocumentCanvas> newCanvas(BaseDocumentPage& page) override {
+        sheets_ += BaseString::stringWithFormat("%g x %g ", page.rect().width, page.rect().height)->text();
         return std::make_unique<RecordingCanvas>(pages_.emplace_back());
     }
     bool saveDocument(const NN<BaseString>&) override { return true; }
     void endDocument() override {}
 
     std::deque<std::string> pages_;
+    std::string sheets_;
 };

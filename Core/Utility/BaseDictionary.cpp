@@ -101,9 +101,8 @@ int32_t BaseDictionary::intForKey(const PN<BaseDictionary>& dictionary, KeyRef k
     return intValue(objectForKey(dictionary, key), defaultValue);
 }
 
-int64_t BaseDictionary::int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue,
-                                    uint8_t enumerationCode) {
-    return int64Value(objectForKey(dictionary, key), defaultValue, enumerationCode);
+int64_t BaseDictionary::int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue) {
+    return int64Value(objectForKey(dictionary, key), defaultValue);
 }
 
 double BaseDictionary::doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue,

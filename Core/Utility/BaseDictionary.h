@@ -42,8 +42,7 @@ public:
     static PN<BaseObject> objectForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static bool boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static int32_t intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue = 0);
-    static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0,
-                               uint8_t enumerationCode = 0);
+    static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0);
     static double doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN,
                                uint8_t expectedDimension = 0);
     static PN<BaseString> stringForKey(const PN<BaseDictionary>& dictionary, KeyRef key);

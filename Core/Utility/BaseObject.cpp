@@ -202,7 +202,7 @@ int32_t BaseObject::intValue(const PN<BaseObject>& object, int32_t defaultValue)
                : defaultValue;
 }
 
-int64_t BaseObject::int64Value(const PN<BaseObject>& object, int64_t defaultValue, uint8_t) {
+int64_t BaseObject::int64Value(const PN<BaseObject>& object, int64_t defaultValue) {
     if (hasClass(object, BaseNumber::className))
         return static_cast<BaseNumber&>(*object).int64Value();
     return hasClass(object, BaseString::className)

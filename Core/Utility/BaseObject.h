@@ -74,8 +74,7 @@ public:
     // default; for boolValue every object is true but false, 0 and the texts "false" (in any case) and "0".
     static bool boolValue(const PN<BaseObject>& object);
     static int32_t intValue(const PN<BaseObject>& object, int32_t defaultValue = 0);
-    static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0,
-                              uint8_t enumerationCode = 0);
+    static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0);
     // A text may hold a unit and is converted to SI; the default when its dimension is not the expected one.
     static double doubleValue(const PN<BaseObject>& object, double defaultValue = NAN,
                               uint8_t expectedDimension = 0);

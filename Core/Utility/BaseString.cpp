@@ -2,7 +2,6 @@
 
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/LightMutex.h"
-#include "Platform/RuntimeTypeName.h"
 
 #include <algorithm>
 #include <array>
@@ -53,20 +52,6 @@ NN<BaseString> BaseString::stringWithDouble(double value) {
 
 NN<BaseString> BaseString::stringWithBuffer(const PN<BaseBuffer>& buffer) {
     return buffer ? stringWithText(buffer->text()) : emptyString();
-}
-
-NN<BaseString> BaseString::stringWithBufferPrefix(const PN<BaseBuffer>& buffer, int64_t length) {
-    if (!buffer)
-        return emptyString();
-    const int64_t size = buffer->length();
-    if (length < 0)
-        length += size + 1;
-    return stringWithText(
-        buffer->text().substr(0, static_cast<size_t>(std::clamp<int64_t>(length, 0, size))));
-}
-
-NN<BaseString> BaseString::stringWithTypeName(const std::type_info& type) {
-    return stringWithText(Platform::runtimeTypeName(type));
 }
 
 NN<BaseString> FormatBuffer::makeString() const {

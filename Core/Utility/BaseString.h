@@ -38,8 +38,6 @@ public:
     }
     static NN<BaseString> stringWithDouble(double value); // "%.15g"
     static NN<BaseString> stringWithBuffer(const PN<BaseBuffer>& buffer);
-    static NN<BaseString> stringWithBufferPrefix(const PN<BaseBuffer>& buffer, int64_t length);
-    static NN<BaseString> stringWithTypeName(const std::type_info& type);
     static const NN<BaseString>& emptyString();
 
     const char* bytes() const { return bytes_; }
@@ -93,8 +91,6 @@ public:
     static PN<BaseStringArray> componentsSeparatedByString(const PN<BaseString>& string, TextView separator,
                                                            uint32_t maxCount = 0xFFFFFFFF,
                                                            uint32_t minCount = 1);
-    static PN<BaseStringArray> componentsOf(const PN<BaseString>& string, TextView separator,
-                                            uint32_t maxCount = 0xFFFFFFFF);
     NN<BaseString> stringByReplacingOccurrencesOfString(TextView target, TextView replacement) const;
     static PN<BaseString> replacingOccurrencesOf(const PN<BaseString>& string, TextView target,
                                                  TextView replacement);

@@ -28,10 +28,6 @@ TEST(BaseString, resolvesLengths) {
     const PN<BaseBuffer> buffer = BaseBuffer::bufferWithBytes("depth", 5);
     EXPECT_EQ(BaseString::stringWithBuffer(buffer)->text(), "depth");
     EXPECT_EQ(BaseString::stringWithBuffer(nullptr)->text(), "");
-    const std::pair<int64_t, const char*> prefixes[] = {
-        {2, "de"}, {9, "depth"}, {-1, "depth"}, {-3, "dep"}, {-9, ""}};
-    for (const auto& [length, text] : prefixes)
-        EXPECT_EQ(BaseString::stringWithBufferPrefix(buffer, length)->text(), text);
 }
 
 TEST(BaseString, knowsLiteralsByTheirAddress) {

@@ -3,8 +3,8 @@
 #include "Core/Utility/BaseNumber.h"
 #include "Core/Utility/BaseString.h"
 
-// An object as an argument to be stored: any reference, possibly null, or a plain value, which becomes a number or
-// a string. `answer->setObjectForKey(12.5, "depth")`.
+// An object as an argument to be stored: any reference, possibly null, or a plain value, which becomes a
+// number or a string. `answer->setObjectForKey(12.5, "depth")`.
 class ValueRef {
 public:
     ValueRef(std::nullptr_t) {}
@@ -12,11 +12,10 @@ public:
     template <ObjectReferenceArgument Reference>
     ValueRef(const Reference& reference) : object_(reference.get()) {}
 
-    template <std::same_as<bool> T>
-    ValueRef(T value) : ValueRef(BaseNumber::valueWithBool(value)) {}
     template <std::integral T>
-        requires(!std::same_as<T, bool>)
-    ValueRef(T value) : ValueRef(BaseNumber::valueWithInteger(static_cast<int64_t>(value))) {}
+    ValueRef(T value)
+        : ValueRef(std::same_as<T, bool> ? BaseNumber::valueWithBool(value)
+                                         : BaseNumber::valueWithInteger(static_cast<int64_t>(value))) {}
     ValueRef(double value) : ValueRef(BaseNumber::valueWithDouble(value)) {}
     template <uint8_t dimension>
     ValueRef(UnitValue<dimension> value) : ValueRef(BaseNumber::valueWithDouble(value.value, dimension)) {}

@@ -82,8 +82,3 @@ TEST(BaseAutoreleasePool, warnsOnceAtEachSize) {
     EXPECT_EQ(logOf(32776), big);
     EXPECT_EQ(logOf(40000), big + "Error: Huge BaseAutorelease pool detected (>32776 objects)\n");
 }
-
-TEST(BaseAutoreleasePoolDeathTest, explicitAutoreleaseNeedsAPool) {
-    const Owned<BaseObject> object = makeObject<PlainObject>();
-    EXPECT_DEATH(object->autorelease(), "without an autorelease pool");
-}

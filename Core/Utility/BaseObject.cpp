@@ -12,8 +12,6 @@
 #include "Core/Utility/WeakRefObject.h"
 #include "Platform/RuntimeTypeName.h"
 
-#include <cstdio>
-#include <cstdlib>
 #include <cstring>
 
 const char BaseObject::className[] = "BaseObject";
@@ -40,15 +38,6 @@ int32_t BaseObject::getConstructorCount() {
 }
 int32_t BaseObject::getDestructorCount() {
     return destructorCount;
-}
-
-void BaseObject::autorelease() const {
-    BaseAutoreleasePool* pool = BaseAutoreleasePool::current();
-    if (!pool) {
-        std::fputs("An object was autoreleased on a thread without an autorelease pool.\n", stderr);
-        std::abort();
-    }
-    pool->add(this);
 }
 
 bool BaseObject::tryRetain() const {

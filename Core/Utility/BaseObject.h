@@ -113,7 +113,6 @@ public:
             owners_.fetch_add(1, std::memory_order_relaxed);
     }
     void release() const;
-    void autorelease() const; // needs a pool on the calling thread
     // Takes a reference unless the object is being destroyed. Whoever has none of their own may only ask once
     // the object has side data, such as its weak reference: else its last owner lets go without looking.
     bool tryRetain() const;

@@ -84,10 +84,12 @@ private:
     // Stops: SaturationComputerStops.cpp
     void ascendWithStops(double targetDepth, uint32_t index);
     Stop findNextStop(const NN<Tissues>& tissues, double rate);
-    double ceilingStopDepth(const NN<Tissues>& tissues) const;
+    double ceilingStopDepth(const NN<Tissues>& tissues, double rate) const;
     double searchStopDepth(const NN<Tissues>& tissues, double rate) const;
     double stopDuration(const NN<Tissues>& tissues, double stopDepth, double rate) const;
     double timeUpTo(double depth, double rate) const; // 0 when it is below
+    // As the ascent to a depth leaves them, on the current gas.
+    NN<Tissues> tissuesOnArrival(const NN<Tissues>& tissues, double depth, double rate) const;
     double timeToLeave(const NN<Tissues>& arrival, const GasBlend& gas, double stopDepth) const;
     double nextStopDepthAbove(double depth) const;
     ComputationParameters::GradientFactors gradientFactors() const;

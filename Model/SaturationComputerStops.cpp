@@ -106,7 +106,7 @@ SaturationComputer::Stop SaturationComputer::findNextStop(const NN<Tissues>& tis
     if (!isZH16(parameters_->getDecompressionModel()))
         depth = searchStopDepth(tissues, rate);
     else if (firstStopDepth_ == 0)
-        depth = ceilingStopDepth(tissues);
+        depth = ceilingStopDepth(tissues, rate);
     else if (lastStopDepth_ > parameters_->getStopDepths().last)
         depth = nextStopDepthAbove(lastStopDepth_); // no step is left out after the first stop
     else
@@ -120,14 +120,24 @@ SaturationComputer::Stop SaturationComputer::findNextStop(const NN<Tissues>& tis
     return {depth, stopDuration(tissues, depth, rate)};
 }
 
-double SaturationComputer::ceilingStopDepth(const NN<Tissues>& tissues) const {
+double SaturationComputer::ceilingStopDepth(const NN<Tissues>& tissues, double rate) const {
     constexpr double shallow = 3; // m; what ends above it is decided by the factor that counts at the surface
     const auto [low, high] = gradientFactors();
     const auto [last, step] = parameters_->getStopDepths();
+    const auto stopFor = [&](double ceiling) {
+        return ceiling > 0 ? roundStopDepth(ceiling, StopRounding::StepAtOrBelow, step, last) : 0;
+    };
     double ceiling = deepestCeiling(tissues, low);
     if (ceiling <= shallow)
         ceiling = deepestCeiling(tissues, high);
-    return ceiling > 0 ? roundStopDepth(ceiling, StopRounding::StepAtOrBelow, step, last) : 0;
+    double depth = stopFor(ceiling);
+    // After a few minutes at great depth the tissues go on loading on the way up, and may need a deeper stop.
+    for (;;) {
+        const double deeper = stopFor(deepestCeiling(tissuesOnArrival(tissues, depth, rate), high));
+        if (!(deeper > depth))
+            return depth;
+        depth = deeper;
+    }
 }
 
 // The deepest stop that the diver can't leave at once for the next one; 0 when there is none.
@@ -142,12 +152,10 @@ double SaturationComputer::searchStopDepth(const NN<Tissues>& tissues, double ra
             deepest = std::max(deepest, deepestCeiling(tissues, clampedGradientFactorAtDepth(currentDepth_)));
         depth = roundStopDepth(deepest, StopRounding::StepAtOrBelow, step, last);
     }
-    const NN<Tissues> work = copyOf(tissues);
     while (depth > 0) {
         const double next = nextStopDepthAbove(depth);
-        copyTissueLoadings(work, tissues);
-        loadTissues(work, *currentGas_, currentDepth_, timeUpTo(depth, rate), rate);
-        if (firstTissueOverLimit(work, pressureAt(next), clampedGradientFactorAtDepth(next)))
+        if (firstTissueOverLimit(tissuesOnArrival(tissues, depth, rate), pressureAt(next),
+                                 clampedGradientFactorAtDepth(next)))
             return depth;
         depth = next;
     }
@@ -158,13 +166,19 @@ double SaturationComputer::timeUpTo(double depth, double rate) const {
     return std::max(0.0, currentDepth_ - depth) / std::abs(rate);
 }
 
+NN<Tissues> SaturationComputer::tissuesOnArrival(const NN<Tissues>& tissues, double depth,
+                                                 double rate) const {
+    const NN<Tissues> arrival = copyOf(tissues);
+    loadTissues(arrival, *currentGas_, currentDepth_, timeUpTo(depth, rate), rate);
+    return arrival;
+}
+
 // Durations
 
 double SaturationComputer::stopDuration(const NN<Tissues>& tissues, double stopDepth, double rate) const {
     constexpr double shortest = 60;
-    const NN<Tissues> arrival = copyOf(tissues);
-    loadTissues(arrival, *currentGas_, currentDepth_, timeUpTo(stopDepth, rate), rate);
-    double duration = timeToLeave(arrival, *gasForStop(stopDepth), stopDepth);
+    double duration =
+        timeToLeave(tissuesOnArrival(tissues, stopDepth, rate), *gasForStop(stopDepth), stopDepth);
     if (stopDepth == firstStopDepth_) {
         // Ends on a whole minute of the dive, unless it is only a second past one.
         const double missing =

@@ -352,7 +352,8 @@ int GasBlend::compareForGasSwitch(const GasBlend& other, double depth, WaterType
         if (const int order = threeWay(rangeBelow(other), rangeBelow(*this)))
             return order;
     }
-    return threeWay(ppo2, otherPPO2);
+    // At altitude even air is hypoxic at the surface, and yet the best there is.
+    return status < 0 ? threeWay(otherPPO2, ppo2) : threeWay(ppo2, otherPPO2);
 }
 
 int compareGasBlendsByOxygen(const NN<BaseObject>& a, const NN<BaseObject>& b) {

@@ -28,6 +28,12 @@ bool isTooRichBelow(const GasBlend& gas, double startDepth, double endDepth, con
            !(stopAtOrAbove(maximumDepth(gas, conditions.maximumPPO2, conditions), conditions) > startDepth);
 }
 
+bool isHypoxic(const GasBlend& gas, double depth, const Conditions& conditions) {
+    return gas.getDepthLimits(conditions.maximumPPO2, narcoticLimit, conditions.water,
+                              conditions.surfacePressure)
+               .minimumDepthAt016 > depth;
+}
+
 // NaN when there is none on the way to the end depth.
 double ascentSwitchDepth(const GasBlend& gas, double endDepth, const Conditions& conditions) {
     if (!std::isnan(gas.getSwitchDepth()))
@@ -113,10 +119,13 @@ std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, d
     if (isEqualObjects(next, currentGas))
         return std::nullopt;
     double depth = NAN; // which fails both comparisons below
-    if (endDepth < startDepth)
+    if (endDepth < startDepth) {
         depth = ascentSwitchDepth(*next, endDepth, conditions);
-    else if (const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
-             endDepth > deepest)
+        // A diver who starts above the switch depth keeps the gas, unless there is too little oxygen in it.
+        if (depth >= startDepth && isHypoxic(*currentGas, endDepth, conditions))
+            depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
+    } else if (const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
+               endDepth > deepest)
         depth = stopAtOrAbove(deepest, conditions);
     if (!(depth > std::min(startDepth, endDepth) && depth < std::max(startDepth, endDepth)))
         return std::nullopt;

@@ -396,6 +396,10 @@ TEST(ScheduleSweep, divesNearTheNoStopLimitsNeedNoMoreThanTheyGet) {
     for (const double depth : {12, 18, 24, 30, 36, 42})
         for (double minutes = 4; minutes <= 60; minutes += 3)
             sweep.inspect({{{{depth, minutes}}}});
+    // So short that the tissues take up more gas on the way up.
+    for (const double depth : {54, 60, 66})
+        for (double minutes = 3.5; minutes <= 7; minutes += 0.25)
+            sweep.inspect({{{{depth, minutes}}, {depth > 54 ? "Trimix 18/45" : "Air"}}});
 }
 
 TEST(ScheduleSweep, gasesThatLevelsNameAreBreathedWhereTheyCanBe) {
@@ -410,6 +414,8 @@ TEST(ScheduleSweep, gasesThatLevelsNameAreBreathedWhereTheyCanBe) {
                  {{{20, minutes, "EAN 50"}, {50, 10, "Trimix 18/45"}}, {"EAN 50", "Trimix 18/45"}},
                  {{{6, minutes, "Oxygen"}, {45, 10, "Air"}, {6, 5, "Oxygen"}, {30, 10}}, {"Air", "Oxygen"}},
                  {{{80, minutes, "Trimix 10/70"}, {30, 5}, {50, 10}}, {"Trimix 10/70", "EAN 50", "Oxygen"}},
+                 {{{16, minutes, "Trimix 10/70"}}, {"Trimix 10/70", "Trimix 21/35"}}, // deadly at the surface
+                 {{{40, minutes}}, {"Trimix 10/70", "Air"}, DiveMode::OpenCircuit, 1500},
              })
             sweep.inspect({dive});
 }

@@ -90,3 +90,18 @@ TEST(BaseDocumentFrame, placesPicturesOfAnotherShape) {
                   painted)
             << style;
 }
+
+TEST(BaseDocumentFrame, endsLongChainsOfSharedItems) {
+    BaseAutoreleasePool pool;
+    std::string items = R"("item 0": {"type": "frame"})";
+    for (int i = 1; i <= 300; ++i)
+        items += BaseString::stringWithFormat(R"(, "item %d": {"type": "frame", "content": {"item %d": ""}})",
+                                              i, i - 1)
+                     ->text();
+    const auto renderer = makeObject<RecordingRenderer>(
+        R"({"layout": {"document": ["only"], "doc-sections": {"only": {"content": {"item 300": ""}}}, "items": {)" +
+        items + "}}}");
+    EXPECT_EQ(renderer->render().size(), 1);
+    EXPECT_THAT(renderer->messages(),
+                HasSubstr("Layout item item 100 is referred to, but it does not exist\n"));
+}

@@ -131,12 +131,48 @@ NN<BaseObject> BaseDocumentItem::textForFormat(uint16_t) const {
 
 // Children
 
+// Marks an item while its tree is walked.
+class ItemWalk {
+public:
+    explicit ItemWalk(BaseDocumentItem& item) : item_(item) {
+        item.isBeingWalked_ = true;
+        ++depth_;
+    }
+    ~ItemWalk() {
+        item_.isBeingWalked_ = false;
+        --depth_;
+    }
+    ItemWalk(const ItemWalk&) = delete;
+    ItemWalk& operator=(const ItemWalk&) = delete;
+
+    // The function gets each child that is a frame, linked to the item.
+    void visitFrames(BaseDocumentLayoutStructure* layout, FunctionRef<void(BaseDocumentFrame&)> visit) const {
+        for (const auto& child : BaseTypedArray<BaseDocumentItem>::items(item_.resolvedChildren(layout))) {
+            BaseAutoreleasePool pool;
+            if (auto* const frame = dynamic_cast<BaseDocumentFrame*>(child.get())) {
+                frame->setParent(PN<BaseDocumentFrame>(dynamic_cast<BaseDocumentFrame*>(&item_)));
+                visit(*frame);
+            }
+        }
+    }
+
+    // An item below itself would never end, and a long chain of references would fill the stack.
+    static bool canEnter(const BaseDocumentItem& shared) {
+        constexpr int maxDepth = 200;
+        return !shared.isBeingWalked_ && depth_ < maxDepth;
+    }
+
+private:
+    static thread_local int depth_; // of the items that are being walked
+    BaseDocumentItem& item_;
+};
+thread_local int ItemWalk::depth_ = 0;
+
 PN<BaseDocumentItem> BaseDocumentItem::resolveReference(const std::string& name,
                                                         BaseDocumentLayoutStructure* layout) const {
     if (layout && layout != this) {
         const auto shared = layout->children_.find(name);
-        // An item below itself would never end.
-        if (shared != layout->children_.end() && shared->second && !shared->second->isBeingWalked_)
+        if (shared != layout->children_.end() && shared->second && ItemWalk::canEnter(*shared->second))
             return shared->second;
     }
     DebugManager::log(LogLevel::Warning, "Item with reference %q was not found", name);
@@ -175,29 +211,6 @@ void BaseDocumentItem::renameStyle(const NN<BaseString>& oldName, const NN<BaseS
 }
 
 // Content and drawing
-
-// Marks an item while its tree is walked.
-class ItemWalk {
-public:
-    explicit ItemWalk(BaseDocumentItem& item) : item_(item) { item.isBeingWalked_ = true; }
-    ~ItemWalk() { item_.isBeingWalked_ = false; }
-    ItemWalk(const ItemWalk&) = delete;
-    ItemWalk& operator=(const ItemWalk&) = delete;
-
-    // The function gets each child that is a frame, linked to the item.
-    void visitFrames(BaseDocumentLayoutStructure* layout, FunctionRef<void(BaseDocumentFrame&)> visit) const {
-        for (const auto& child : BaseTypedArray<BaseDocumentItem>::items(item_.resolvedChildren(layout))) {
-            BaseAutoreleasePool pool;
-            if (auto* const frame = dynamic_cast<BaseDocumentFrame*>(child.get())) {
-                frame->setParent(PN<BaseDocumentFrame>(dynamic_cast<BaseDocumentFrame*>(&item_)));
-                visit(*frame);
-            }
-        }
-    }
-
-private:
-    BaseDocumentItem& item_;
-};
 
 void BaseDocumentItem::bindContent(BaseDocumentRenderer& renderer) {
     const PN<BaseString> keyPath = qualifiedName();

@@ -77,9 +77,6 @@ public:
     // BaseObject
     NN<BaseObject> textForFormat(uint16_t formatCode) const override; // "frame, 2 items(s)"
 
-protected:
-    void loadStyleNames(const NN<BaseDictionary>& dictionary);
-
 private:
     friend class ItemWalk;
     void loadChild(const NN<BaseString>& name, const PN<BaseObject>& value);

@@ -45,7 +45,8 @@ public:
     const NN<BaseDictionary>& content() const { return content_; }
     PN<BaseObject> contentForKey(KeyRef key) const { return BaseDictionary::objectForKey(content_, key); }
 
-    // False when there is no page, no file, or an error among the messages.
+    // False when there are no pages, when counting them reported an error, and when the file can't be
+    // written.
     bool renderToFile(const NN<BaseString>& path);
     const NN<BaseValidationResults>& validationResults() const { return results_; }
     void addValidationMessage(TextView text, ValidationSeverity severity);

@@ -192,7 +192,7 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
                                        double stopDepth) const {
     constexpr double longest = 108000, precision = 0.5, minute = 60;
     const double next = nextStopDepthAbove(stopDepth);
-    const double nextPressure = pressureAt(next), gradientFactor = gradientFactorAtDepth(next);
+    const double nextPressure = pressureAt(next), gradientFactor = clampedGradientFactorAtDepth(next);
     const NN<Tissues> work = copyOf(arrival);
     const auto isOverLimitAfter = [&](double time) {
         copyTissueLoadings(work, arrival);

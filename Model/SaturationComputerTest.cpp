@@ -2,41 +2,189 @@
 
 #include <gtest/gtest.h>
 
-TEST(Scratch, prints) {
+namespace {
+NN<ComputedDive> planned(const NN<ComputationParameters>& parameters, const PlannedDive& dive) {
+    parameters->addDive(diveParameters(dive));
+    const auto computer = makeObject<SaturationComputer>(parameters);
+    computer->computeDives();
+    return ComputedDives::lastObject(computer->getComputedDives()).nonNull();
+}
+
+// Where the diver changes gas, in m: "0 18/45, 21 50%, 6 O2".
+std::string gasesOf(const ComputedDive& dive) {
+    std::string text;
+    PN<GasBlend> previous;
+    for (const auto& phase : Phases::items(dive.getPhases())) {
+        const NN<GasBlend>& gas = phase->getGasBlend();
+        if (!BaseObject::isEqualObjects(gas, previous))
+            text += (text.empty() ? "" : ", ") +
+                    std::string(
+                        BaseString::stringWithFormat("%.4g %S", phase->getStartDepth(), gas->getShortName())
+                            ->text());
+        previous = gas;
+    }
+    return text;
+}
+} // namespace
+
+// What the schedules rest on is checked by the sweep; here are the ones that once went wrong.
+TEST(SaturationComputer, plansStopsAndGasSwitches) {
     BaseAutoreleasePool pool;
-    for (double depth : {12, 15, 18, 21, 24, 27, 30, 33, 36, 39, 42}) {
-        double minutes = 3;
-        for (;; ++minutes) {
-            BaseAutoreleasePool inner;
-            const auto parameters = computationParameters(1, 1);
-            parameters->addDive(diveParameters({{{depth, minutes}}}));
-            const auto computer = makeObject<SaturationComputer>(parameters);
-            computer->computeDives();
-            if (!stopsOf(*ComputedDives::lastObject(computer->getComputedDives())).empty()) break;
-        }
-        printf("B %g: %g\n", depth, minutes - 1);
+    const struct {
+        const char* why;
+        PlannedDive dive;
+        const char* stops;
+        const char* gases;
+    } rows[] = {
+        {"one level", {{{45, 30}}}, "24/0.9 21/1 18/1 15/1 12/5 9/7 6/16 3/30", "0 Air"},
+        {"a level at the last stop is part of it",
+         {{{45, 30}, {3, 1}}},
+         "24/0.9 21/1 18/1 15/1 12/5 9/7 6/16 3/29",
+         "0 Air"},
+        {"a level at another stop is part of it",
+         {{{45, 30}, {6, 1}}},
+         "24/0.9 21/1 18/1 15/1 12/5 9/7 6/15 3/30",
+         "0 Air"},
+        {"no way down for a stop",
+         {{{45, 30}, {10, 5}}},
+         "24/0.9 21/1 18/1 15/1 12/5 10/4.333 9/8.667 6/15 3/28",
+         "0 Air"},
+        {"a way of less than a second ends",
+         {{{45, 30}, {0.16, 1}}},
+         "24/0.9 21/1 18/1 15/1 12/5 9/7 6/16 3/30",
+         "0 Air"},
+        {"the gas of a level is breathed from where it can be",
+         {{{45, 30, "Air"}, {6, 1, "Oxygen"}}, {"Air", "Oxygen"}},
+         "24/0.9 21/1 18/1 15/1 12/5 9/7 6/5 3/10",
+         "0 Air, 6 O2"},
+        {"two gases to decompress with",
+         {{{60, 25}}, {"Trimix 18/45", "EAN 50", "Oxygen"}},
+         "33/0.3 30/1 27/1 24/1 21/1 18/1 15/2 12/3 9/6 6/8 3/14",
+         "0 18/45, 21 50%, 6 O2"},
+        {"a diver on the loop breathes the diluent, whatever the level names",
+         {{{45, 30, "EAN 50"}}, {"Air", "EAN 50"}, DiveMode::Bailout},
+         "21/0.6 18/1 15/1 12/1 9/3 6/6 3/14",
+         "0 Air, 21 50%"},
+    };
+    for (const auto& row : rows) {
+        const NN<ComputedDive> dive = planned(computationParameters(0.3, 0.85), row.dive);
+        EXPECT_EQ(stopsOf(*dive), row.stops) << row.why;
+        EXPECT_EQ(gasesOf(*dive), row.gases) << row.why;
     }
-    for (double feet : {30, 40, 50, 60, 70, 80, 90, 100, 110, 120, 130, 140, 150, 160, 170, 180, 190}) {
-        double minutes = 2;
-        for (;; ++minutes) {
-            BaseAutoreleasePool inner;
-            const auto parameters = computationParameters(1, 1);
-            parameters->setDecompressionModel(DecompressionModel::ThalmannVVal79);
-            parameters->setUnitsMode(UnitsMode::Imperial);
-            parameters->addDive(diveParameters({{{feet * 0.3048, minutes}}}));
-            const auto computer = makeObject<SaturationComputer>(parameters);
-            computer->computeDives();
-            if (!stopsOf(*ComputedDives::lastObject(computer->getComputedDives())).empty()) break;
+}
+
+namespace {
+// What a diver is shown at a depth after the levels.
+SaturationComputer::CurrentDeco decoAt(double depth, double firstStopDepth, double low, double high,
+                                       const std::vector<PlannedLevel>& levels) {
+    const auto computer = makeObject<SaturationComputer>(computationParameters(low, high));
+    const NN<DiveParameters> dive = diveParameters({});
+    computer->prepareDive(dive, SaturationComputer::Start::Afresh);
+    for (const PlannedLevel& level : levels)
+        computer->runInstruction(level.depth, level.minutes * 60, nullptr, 1);
+    const NN<Tissues> tissues = computer->getComputedDive()->getTissuesEndOfDive();
+    const Owned<BaseObject> before = tissues->copy();
+    const auto deco =
+        computer->computeCurrentDiveDeco(dive, tissues, GasBlend::air(), depth, false, firstStopDepth);
+    EXPECT_TRUE(tissues->isEqual(*before));
+    return deco;
+}
+} // namespace
+
+TEST(SaturationComputer, showsADiverTheStopsThatAreLeft) {
+    BaseAutoreleasePool pool;
+    // After 25 min at 40 m some 35 min of stops are due, also for a diver who has missed them, and whatever
+    // the anchor that an earlier ascent of the dive has left.
+    for (const double depth : {20.0, 9.0, 6.0, 3.1, 1.0, 0.1, 0.0})
+        for (const double firstStopDepth : {0.0, 9.0, 15.0}) {
+            const auto deco = decoAt(depth, firstStopDepth, 0.3, 0.85, {{40, 25}});
+            EXPECT_GE(deco.firstStopDepth, 9) << depth;
+            EXPECT_EQ(deco.noDecompressionTime, 0);
+            EXPECT_GT(deco.timeToSurface, 30 * 60) << depth;
+            EXPECT_LT(deco.timeToSurface, 48 * 60) << depth;
         }
-        printf("N %g: %g\n", feet, minutes - 1);
+    // A diver who sits at the last stop is not sent up.
+    const auto lastStop = decoAt(3, 15, 0.3, 0.85, {{40, 25}, {3, 1}});
+    EXPECT_EQ(lastStop.firstStopDepth, 3);
+    EXPECT_GT(lastStop.firstStopTime, 5 * 60);
+
+    const auto early = decoAt(18, 0, 1, 1, {{18, 10}});
+    EXPECT_EQ(early.firstStopDepth, 0);
+    EXPECT_NEAR(early.timeToSurface, 108, 1e-9); // at 10 m/min
+    EXPECT_NEAR(early.noDecompressionTime, (57 - 10) * 60, 60);
+}
+
+TEST(SaturationComputer, eachPhaseKeepsTheTissuesItBeganWith) {
+    BaseAutoreleasePool pool;
+    const NN<ComputedDive> dive = planned(computationParameters(0.3, 0.85), {{{40, 25}}});
+    constexpr double saturated = 76152.05; // Pa: air at sea level without its water vapour
+    for (const auto& tissue : Tissues::items(dive->getTissuesStartOfDive()))
+        EXPECT_NEAR(tissue->getN2Loading(), saturated, 1e-6);
+    std::vector<double> fastest;
+    for (const auto& phase : Phases::items(dive->getPhases()))
+        fastest.push_back(Tissues::objectAtIndex(phase->getTissues(), 0)->getN2Loading());
+    EXPECT_NEAR(fastest[0], saturated, 1e-6);
+    EXPECT_LT(fastest[0], fastest[1]);
+    EXPECT_LT(fastest[1], fastest[2]);
+    EXPECT_GT(fastest[2], fastest.back()); // on the way up
+}
+
+namespace {
+// The longest whole minutes at a depth (m), the way down included, that need no stop.
+double longestWithoutStop(double depth, DecompressionModel model, UnitsMode mode) {
+    for (double minutes = std::ceil(depth / 18) + 1;; ++minutes) {
+        BaseAutoreleasePool pool;
+        const NN<ComputationParameters> parameters = computationParameters(1, 1);
+        parameters->setDecompressionModel(model);
+        parameters->setUnitsMode(mode);
+        if (!stopsOf(*planned(parameters, {{{depth, minutes}}})).empty())
+            return minutes - 1;
     }
-    for (auto [feet, minutes] : {std::pair{100., 30.}, {100., 35.}, {100., 40.}, {100., 50.}, {100., 60.}, {60., 70.}, {60., 80.}, {60., 100.}, {60., 120.}, {150., 30.}}) {
-            const auto parameters = computationParameters(1, 1);
-            parameters->setDecompressionModel(DecompressionModel::ThalmannVVal79);
-            parameters->setUnitsMode(UnitsMode::Imperial);
-            parameters->addDive(diveParameters({{{feet * 0.3048, minutes}}}));
-            const auto computer = makeObject<SaturationComputer>(parameters);
-            computer->computeDives();
-            printf("N %g %g %s\n", feet, minutes, stopsOf(*ComputedDives::lastObject(computer->getComputedDives())).c_str());
+}
+} // namespace
+
+TEST(SaturationComputer, staysCloseToPublishedLimits) {
+    // Bühlmann's table for air of 1986. It rounds to the safe side, most of all for long dives.
+    constexpr double buhlmann[][2] = {{15, 75}, {18, 51}, {21, 35}, {24, 25}, {27, 20},
+                                      {30, 17}, {33, 14}, {36, 12}, {39, 10}, {42, 9}};
+    for (const auto& [depth, minutes] : buhlmann)
+        EXPECT_NEAR(longestWithoutStop(depth, DecompressionModel::ZH16C, UnitsMode::Metric), minutes,
+                    1 + 0.14 * minutes)
+            << depth << " m";
+
+    // The no-decompression limits of the US Navy Diving Manual, revision 7, which come from VVal-79.
+    constexpr double foot = 0.3048;
+    constexpr double navy[][2] = {{40, 163}, {50, 92},  {60, 63},  {70, 48},  {80, 39}, {90, 33}, {100, 25},
+                                  {110, 20}, {120, 15}, {130, 12}, {140, 10}, {150, 8}, {160, 7}, {190, 5}};
+    for (const auto& [feet, minutes] : navy)
+        EXPECT_NEAR(longestWithoutStop(feet * foot, DecompressionModel::ThalmannVVal79, UnitsMode::Imperial),
+                    minutes, 1)
+            << feet << " ft";
+}
+
+TEST(SaturationComputer, tellsWhatItCannotPlan) {
+    BaseAutoreleasePool pool;
+    using enum DecompressionModel;
+    constexpr auto closedCircuit = DiveMode::ClosedCircuitRebreather;
+    const struct {
+        DecompressionModel model;
+        PlannedDive dive;
+        const char* message;
+    } rows[] = {
+        {ZH16C, {{{40, 1}}}, "DURATION_TOO_SHORT"},
+        {ThalmannVVal79, {{{40, 20}}, {"Trimix 21/35"}}, "MODEL_NO_HELIUM"},
+        {ThalmannXValHe9_023, {{{40, 20}}, {"Heliox 20/80"}}, "MODEL_HELIOX_CCR_ONLY"},
+        {ThalmannXValHe9_040, {{{40, 20}}, {"Trimix 18/45"}, closedCircuit}, "MODEL_HELIOX_CCR_ONLY"},
+        {ThalmannXValHe9_050, {{{92, 20}}, {"Heliox 12/88"}, closedCircuit}, "MODEL_HELIOX_MAX_DEPTH"},
+    };
+    for (const auto& row : rows) {
+        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        parameters->setDecompressionModel(row.model);
+        const NN<ComputedDive> dive = planned(parameters, row.dive);
+        EXPECT_FALSE(dive->isComputed());
+        ValidationSeverity severity;
+        const auto issues = dive->getIssues(severity);
+        EXPECT_EQ(severity, ValidationSeverity::Error);
+        EXPECT_EQ(BaseValidationResults::Messages::objectAtIndex(issues, 0)->message()->text(), row.message);
     }
 }

@@ -1,5 +1,6 @@
 #include "Model/ComputationParameters.h"
 
+#include "Core/Utility/DebugManager.h"
 #include "Model/DiveParameters.h"
 
 #include <algorithm>
@@ -133,9 +134,13 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
     for (const auto& [key, dives] :
          {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
         decodeArrayInto(dives, dictionary, key, *prototype);
-        dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
+        const uint32_t removed = dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
             return !static_cast<const DiveParameters&>(*dive).isPlannable();
         });
+        if (removed > 0)
+            DebugManager::log(LogLevel::Warning,
+                              "Ignoring %d of \"%S\", which don't lead from the surface to a depth", removed,
+                              key);
     }
     if (const PN<BaseDictionary> diver = BaseDictionary::dictionaryForKey(dictionary, "Diver_parameters"))
         loadDiverParameters(diver.nonNull());

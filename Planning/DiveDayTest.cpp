@@ -63,6 +63,19 @@ TEST_F(DiveDayTest, removedDivesLeaveTheirSurfaceInterval) {
     EXPECT_THAT(intervals(day), ElementsAre(0));
 }
 
+// A host may leave out that a dive begins and ends at the surface.
+TEST_F(DiveDayTest, losesNoDiveOfFewWords) {
+    const auto dive = makeObject<DiveParameters>();
+    dive->setInstructions(BaseArray::arrayWithObjects({makeObject<DiveInstruction>(18.0, 1200.0, nullptr)}));
+    auto shortDay = *DiveDay::fromPlan(makeObject<BaseDictionary>(), dive->encodeToDictionary());
+    shortDay.addDive();
+    const NN<BaseDictionary> answer = shortDay.toDictionary();
+    const std::optional<DiveDay> again =
+        DiveDay::fromPlan(BaseDictionary::dictionaryForKey(answer, "computation_parameters"),
+                          BaseDictionary::dictionaryForKey(answer, "dive_parameters"));
+    EXPECT_THAT(intervals(*again), ElementsAre(0, 3600));
+}
+
 TEST_F(DiveDayTest, addedDivesFollowTheLast) {
     day.addDive();
     EXPECT_EQ(day.selectedIndex(), 4U);

@@ -27,12 +27,9 @@ void ComputedDive::finishComputation(const OxygenExposureComputer& exposure,
     double maximumDepth = 0;
     PN<Phase> previous;
     for (const auto& phase : Phases::items(phases_)) {
-        // A diver changes gas before a descent's end, so the phase after a descent carries the mark.
-        if (previous && previous->getType() == PhaseType::Descent &&
-            !isEqualObjects(previous->getGasBlend(), phase->getGasBlend()))
-            phase->setHasGasSwitch(true);
-        if (previous && phase->getType() != PhaseType::Descent &&
-            !isEqualObjects(previous->getGasBlend(), phase->getGasBlend()))
+        // A descent bears no mark unless it goes on from another one.
+        if (previous && !isEqualObjects(previous->getGasBlend(), phase->getGasBlend()) &&
+            (previous->getType() == PhaseType::Descent || phase->getType() != PhaseType::Descent))
             phase->setHasGasSwitch(true);
         maximumDepth = std::max(maximumDepth, phase->getMaxDepth());
         exposure.applyToPhase(*phase);

@@ -1,0 +1,222 @@
+#include "Core/Utility/TextFormat.h"
+#include "Model/OxygenExposureComputer.h"
+#include "Model/PlannedDiveTest.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+NN<Phase> phase(const Phase::Segment& segment, const char* gas = "Air", double setPoint = 0) {
+    Phase::Segment atSeaLevel = segment;
+    atSeaLevel.surfacePressure = standardAtmosphere;
+    const NN<Phase> result = makeObject<Phase>(atSeaLevel);
+    result->setCCRSetPoint(setPoint);
+    result->setGasBlend(gasNamed(gas).nonNull(), WaterType::Salt1030);
+    return result;
+}
+
+// "2 PPO2_TOO_HIGH (1.50) DURING_LEVEL, …": severities and texts in their order.
+std::string issuesOf(const DiveModelObjectAbstract& object) {
+    std::string text;
+    for (const auto& message : BaseValidationResults::Messages::items(object.getIssuesInOrder()))
+        text += (text.empty() ? "" : ", ") + std::to_string(static_cast<int>(message->severity())) + " " +
+                std::string(message->message()->stringByTrimmingWhitespace()->text());
+    return text;
+}
+
+std::string json(const PN<BaseObject>& object) {
+    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
+}
+
+void finish(ComputedDive& dive) {
+    dive.finishComputation(*makeObject<OxygenExposureComputer>(standardAtmosphere, WaterType::Salt1030),
+                           *makeObject<RequiredGasComputer>(computationParameters(0.3, 0.85)));
+}
+} // namespace
+
+TEST(Phase, warnsOfWhatIsBreathed) {
+    BaseAutoreleasePool pool;
+    constexpr auto loop = BreathingMode::ClosedCircuit;
+    const struct {
+        const char* gas;
+        Phase::Segment segment;
+        double setPoint;
+        const char* issues;
+    } rows[] = {
+        {"Air", {.startDepth = 0, .endDepth = 30}, 0, ""},
+        {"EAN 50", {.startDepth = 21, .endDepth = 21}, 0, ""}, // where it is meant to be used
+        {"EAN 50", {.startDepth = 21.1, .endDepth = 21.1}, 0, "2 PPO2_TOO_HIGH (1.55) DURING_LEVEL"},
+        {"EAN 50", {.startDepth = 21.1, .endDepth = 21.1, .isInDecompressionZone = true}, 0, ""},
+        {"EAN 50", {.startDepth = 24, .endDepth = 24}, 0, "3 PPO2_CRITICALLY_HIGH (1.70) DURING_LEVEL"},
+        {"Trimix 15/55", {.startDepth = 1, .endDepth = 1}, 0, "2 PPO2_TOO_LOW (0.17) DURING_LEVEL"},
+        {"Trimix 12/60", {.startDepth = 4, .endDepth = 4}, 0, "3 PPO2_CRITICALLY_LOW (0.17) DURING_LEVEL"},
+        {"Air",
+         {.startDepth = 60, .endDepth = 50},
+         0,
+         "2 PPO2_TOO_HIGH (1.47) START_OF_ASCENT, "
+         "2 END_OVER_THAN 60 m START_OF_ASCENT, "
+         "1 END_OVER_THAN 50 m END_OF_ASCENT, "
+         "2 GAS_DENSITY_TOO_HIGH (9.0 g/l) START_OF_ASCENT"},
+        {"Air",
+         {.startDepth = 60, .endDepth = 60, .mode = loop},
+         1.3,
+         "2 DILUENT_PPO2_GREATER_THAN_SETPOINT (1.47) DURING_LEVEL, "
+         "2 END_OVER_THAN 60 m DURING_LEVEL, "
+         "2 GAS_DENSITY_TOO_HIGH (9.0 g/l) DURING_LEVEL"},
+        {"Air", {.startDepth = 0, .endDepth = 3, .mode = loop}, 1.4, ""},
+        {"Air",
+         {.startDepth = 3.1, .endDepth = 3.1, .mode = loop},
+         1.4,
+         "1 PPO2_CANT_MATCH_SETPOINT (1.31) DURING_LEVEL"},
+    };
+    for (const auto& row : rows) {
+        const NN<Phase> checked = phase(row.segment, row.gas, row.setPoint);
+        checked->getWarnings();
+        EXPECT_EQ(issuesOf(*checked), row.issues) << row.gas << " at " << row.segment.startDepth;
+    }
+}
+
+TEST(Phase, warnsOfInertGasThatComesInFast) {
+    BaseAutoreleasePool pool;
+    const auto issuesAfterSwitch = [](const char* previous, const char* gas, bool isInDecompressionZone) {
+        const NN<Phase> checked = phase({.startDepth = 21,
+                                         .endDepth = 21,
+                                         .duration = 600,
+                                         .isInDecompressionZone = isInDecompressionZone},
+                                        gas);
+        PN<BaseString> name;
+        const NN<Tissues> tissues = ZH16::getTissuesForModel(DecompressionModel::ZH16C, name, 0);
+        for (const auto& tissue : Tissues::items(tissues))
+            tissue->setN2Loading(350000); // a little more than the ambient pressure
+        checked->setTissues(tissues);
+        checked->setGradientFactors(0.3, 0.4);
+        checked->checkIsobaricCounterDiffusion(gasNamed(previous));
+        return issuesOf(*checked);
+    };
+    EXPECT_EQ(issuesAfterSwitch("Trimix 10/70", "EAN 50", true), "2 ICD_INNER_EAR_DCS");
+    EXPECT_EQ(issuesAfterSwitch("Trimix 10/70", "EAN 50", false), "");
+    EXPECT_EQ(issuesAfterSwitch("Air", "Trimix 21/35", true),
+              "3 ICD_INNER_EAR_DCS, 3 OVER_M_VALUE_DUE_TO_ICD");
+}
+
+TEST(RequiredGasVolume, weighsItsGas) {
+    BaseAutoreleasePool pool;
+    const NN<RequiredGasVolume> air = makeObject<RequiredGasVolume>();
+    air->setVolume(100);
+    EXPECT_NEAR(air->getMassRequired(), 0.1288, 1e-4);
+    EXPECT_TRUE(air->isEqual(*air->copy()));
+    const NN<RequiredGasVolume> oxygen = makeObject<RequiredGasVolume>(gasNamed("Oxygen").nonNull());
+    EXPECT_LT(air->compare(*oxygen), 0); // whatever the volumes
+}
+
+namespace {
+NN<ComputedDive> finished(std::initializer_list<NN<Phase>> phases) {
+    const NN<ComputedDive> dive = makeObject<ComputedDive>();
+    PN<BaseString> name;
+    const NN<Tissues> tissues = ZH16::getTissuesForModel(DecompressionModel::ZH16C, name, 0);
+    SaturationComputer::resetTissuesAtSurface(tissues, standardAtmosphere);
+    dive->setTissuesStartOfDive(tissues);
+    for (const NN<Phase>& added : phases)
+        dive->addPhase(added);
+    finish(*dive);
+    return dive;
+}
+} // namespace
+
+TEST(ComputedDive, marksWhereTheDiverChangesGas) {
+    BaseAutoreleasePool pool;
+    const NN<ComputedDive> dive = finished({
+        phase({.type = PhaseType::Descent, .endDepth = 30}),
+        phase({.type = PhaseType::Level, .startDepth = 30, .endDepth = 30}, "EAN 32"),
+        phase({.type = PhaseType::Ascent, .startDepth = 30, .endDepth = 6}, "EAN 32"),
+        phase({.type = PhaseType::DecoStop, .startDepth = 6, .endDepth = 6}, "Oxygen"),
+        phase({.type = PhaseType::Ascent, .startDepth = 6}, "Oxygen"),
+    });
+    std::string marks;
+    for (const auto& marked : Phases::items(dive->getPhases()))
+        marks += marked->hasGasSwitch() ? 'x' : '-';
+    EXPECT_EQ(marks, "-x-x-");
+}
+
+TEST(ComputedDive, advisesASafetyStopAfterDeepDivesWithoutStops) {
+    BaseAutoreleasePool pool;
+    const auto isAdvised = [](double depth, PhaseType type) {
+        return finished({phase({.type = type, .startDepth = depth, .endDepth = depth, .duration = 60})})
+            ->isSafetyStopRecommended();
+    };
+    EXPECT_TRUE(isAdvised(30, PhaseType::Level));
+    EXPECT_FALSE(isAdvised(29.9, PhaseType::Level));
+    EXPECT_FALSE(isAdvised(30, PhaseType::DecoStop));
+}
+
+TEST(ComputedDive, addsUpStopsAndGas) {
+    BaseAutoreleasePool pool;
+    const auto stop = [](double minutes) {
+        return phase({.type = PhaseType::DecoStop, .startDepth = 6, .endDepth = 6, .duration = minutes * 60});
+    };
+    const auto ascent = [] {
+        return phase({.type = PhaseType::Ascent, .startDepth = 6, .endDepth = 6, .duration = 20});
+    };
+    const NN<ComputedDive> stops = finished({ascent(), stop(1.5), ascent(), stop(1), ascent(), stop(2.2)});
+    EXPECT_EQ(stops->getDecompressionDuration(ComputedDive::Ascents::Include,
+                                              ComputedDive::StopTimes::WholeMinutes),
+              7 * 60);
+    EXPECT_NEAR(stops->getDecompressionDuration(ComputedDive::Ascents::Leave, ComputedDive::StopTimes::Exact),
+                4.7 * 60, 1e-9);
+
+    // On the loop a diver uses oxygen alone, 0.9 l/min at any depth, and shares its entry with that for
+    // stops.
+    const NN<ComputedDive> onLoop = finished({
+        phase({.startDepth = 50, .endDepth = 50, .duration = 3600, .mode = BreathingMode::ClosedCircuit},
+              "Trimix 18/45", 1.3),
+        phase({.duration = 60}, "Oxygen"),
+    });
+    ASSERT_EQ(BaseArray::count(onLoop->getGasRequired()), 1u);
+    EXPECT_NEAR(RequiredGasVolumes::objectAtIndex(onLoop->getGasRequired(), 0)->getVolume(), 54 + 20, 1e-9);
+}
+
+TEST(ComputedDive, warnsOfOxygenExposure) {
+    BaseAutoreleasePool pool;
+    const struct {
+        double cns, otu, otuAtStart;
+        const char* issues;
+    } rows[] = {
+        {0.8, 300, 0, ""},
+        {0.801, 300.5, 0,
+         "2 THIS_DIVE_CNS_HIGH (80.1 %), "
+         "2 ALL_DIVES_CNS_HIGH (80.1 %), "
+         "1 THIS_DIVE_OTU_HIGH (300)"},
+        {1.01, 851, 10,
+         "3 THIS_DIVE_CNS_CRITICALLY_HIGH (101.0 %), "
+         "3 ALL_DIVES_CNS_CRITICALLY_HIGH (101.0 %), "
+         "3 THIS_DIVE_OTU_CRITICALLY_HIGH (851), "
+         "3 ALL_DIVES_OTU_CRITICALLY_HIGH (861)"},
+    };
+    for (const auto& row : rows) {
+        const NN<ComputedDive> dive = makeObject<ComputedDive>();
+        const NN<Phase> level = phase({});
+        level->setOxygenExposure(row.cns, row.otu);
+        dive->addPhase(level);
+        dive->setOxygenExposureAtStart(0, row.otuAtStart);
+        dive->getWarnings();
+        EXPECT_EQ(issuesOf(*dive), row.issues);
+    }
+}
+
+TEST(ComputedDive, comesBackFromItsStoredForm) {
+    BaseAutoreleasePool pool;
+    for (const auto model : {DecompressionModel::ZH16C, DecompressionModel::ThalmannVVal79}) {
+        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        parameters->setDecompressionModel(model);
+        for (const double interval : {0, 60})
+            parameters->addDive(
+                diveParameters({{{40, 25}}, {"Air", "EAN 50"}, DiveMode::OpenCircuit, 0, interval}));
+        const auto computer = makeObject<SaturationComputer>(parameters);
+        computer->computeDives();
+        const NN<ComputedDive> dive = ComputedDives::lastObject(computer->getComputedDives()).nonNull();
+        const Owned<BaseObject> copy = dive->copy();
+        EXPECT_TRUE(dive->isEqual(*copy));
+        const auto& restored = static_cast<const ComputedDive&>(*copy);
+        EXPECT_EQ(json(restored.saveToDictionary()), json(dive->saveToDictionary()));
+        EXPECT_GT(restored.getCNSEndOfDive(), restored.getCNSThisDive()); // that of the first dive lasts
+    }
+}

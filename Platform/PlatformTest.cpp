@@ -7,6 +7,7 @@
 #include "Platform/RuntimeTypeName.h"
 #include "Platform/StackTrace.h"
 #include "Platform/ThreadName.h"
+#include "Platform/UniqueIdentifier.h"
 
 #include <gtest/gtest.h>
 
@@ -121,7 +122,7 @@ void expectDecimalPoint() {
 }
 
 TEST(NumberText, hasADecimalPointWhateverTheHostHasSet) {
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / "PlatformTestLocales";
+    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / Platform::uniqueIdentifier();
     std::filesystem::create_directories(folder);
     const std::string command =
         "localedef -i de_DE -f UTF-8 '" + (folder / "de_DE.UTF-8").string() + "' >/dev/null 2>&1";

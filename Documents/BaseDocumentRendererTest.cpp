@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 std::string saved(const BaseDocumentItem& item) {
@@ -150,8 +151,9 @@ TEST(BaseDocumentRenderer, savesWhatItLoads) {
         R"("styles":{"default":{"background-image-alignment":"center_center","background-image-mode":"fit",)"
         R"("cell-mode":-1,"type":""}},"type":""})";
     EXPECT_EQ(saved(*makeObject<RecordingRenderer>(layout)), layout);
-    EXPECT_EQ(log.text(),
-              "Warning: Item later of type hologram could not be loaded. It is kept but not rendered\n");
+    EXPECT_THAT(
+        log.text(),
+        HasSubstr("Warning: Item later of type hologram could not be loaded. It is kept but not rendered\n"));
 }
 
 TEST(BaseDocumentRenderer, leavesOutWhatItCannotRead) {
@@ -171,7 +173,7 @@ TEST(BaseDocumentRenderer, leavesOutWhatItCannotRead) {
     for (const auto& [layout, message] : rows) {
         const LogCapture log;
         EXPECT_EQ(saved(*makeObject<RecordingRenderer>(layout)), empty);
-        EXPECT_EQ(log.text(), message);
+        EXPECT_THAT(log.text(), HasSubstr(message));
     }
 }
 

@@ -66,7 +66,7 @@ void hcLoadLanguage(const char* languageCode) {
 const char* hcLocalize(const char* key) {
     thread_local Owned<BaseString> answer;
     BaseAutoreleasePool pool;
-    runGuarded("hcLocalize",
-               [&] { answer = BaseLocalizationManager::localize(BaseString::stringWithBytes(key)); });
-    return answer ? answer->bytes() : key;
+    const bool isFound = runGuarded(
+        "hcLocalize", [&] { answer = BaseLocalizationManager::localize(BaseString::stringWithBytes(key)); });
+    return isFound ? answer->bytes() : key;
 }

@@ -31,6 +31,68 @@ protected:
         hcStart((std::string(BaseFile::temporaryDirectory()->text()) + "/halcyra-test").c_str());
     }
 };
+using LibraryEntryThreads = LibraryEntryDeathTest;
+
+// Calls what any thread may call, and counts the answers that are as they should be.
+void callEverything(int64_t subscriber, int rounds, std::atomic<int>& rightAnswers) {
+    static thread_local std::string answer;
+    const auto receive = [](const char* text) { answer = text; };
+    constexpr std::pair<const char*, const char*> requests[] = {
+        {R"("Utility", "api": "intToConfiguration", "parameters": {"key": "dives.count", "value": 3})", "{}"},
+        {R"("Utility", "api": "intFromConfiguration", "parameters": {"key": "dives.count"})",
+         R"({"result":3})"},
+        {R"("Utility", "api": "enableConfigurationNotification", "parameters": {"key": "dives.count"})",
+         "{}"},
+        {R"("Utility", "api": "formatCurrentTime", "parameters": {"format": "%Z"})", R"({"result":"UTC"})"},
+        {R"("Settings", "api": "collection_will_display", "parameters": {"collection_identifier": "halcyra"})",
+         "{}"},
+        {R"("Settings", "api": "set", "parameters": {"collection_identifier": "halcyra",
+            "collection_values": {"id": "halcyra", "collection_search_string": "gas"}})",
+         "{}"},
+        {R"("Settings", "api": "collection_did_dismiss", "parameters": {"collection_identifier": "halcyra"})",
+         "{}"},
+        {R"("Settings", "api": "root_collection_will_display", "parameters": {"collection_identifier": "a"})",
+         "{}"},
+        {R"("Tides")", "Error 1 (TargetInvalid)"},
+    };
+    for (int round = 0; round < rounds; ++round) {
+        const char* const languages[] = {"en", "de", "fr"};
+        hcLoadLanguage(languages[round % 3]);
+        rightAnswers += std::string_view(hcLocalize("Nitrox 32")) == "Nitrox 32";
+        subscribeToSharedNotificationCenter(subscriber, "screen", "DiveChanged");
+        notifySharedSide("DiveChanged", R"({"depth": 18})");
+        for (const auto& [request, expected] : requests) {
+            vtCallInterface((std::string(R"({"target": )") + request + "}").c_str(), receive);
+            rightAnswers += answer == expected;
+        }
+        hcCallLibrary(
+            R"({"api": "dive_plan", "parameters": {"user_language": "nl", "Computation_parameters": {},
+            "Diveplan_parameters": {"Instructions": [{"Instruction_type": "Level",
+                "Depth": {"type": "distance", "value": 18}, "Duration": {"type": "time", "value": 1500}}]}}})",
+            receive);
+        rightAnswers += answer.starts_with("{");
+        if (round % 2)
+            unsubscribeAllFromSharedNotificationCenter(subscriber);
+        hcRunEventLoopOnce(); // which the main thread alone should do
+    }
+}
+
+// From several threads, while this one runs the event loop.
+int countRightAnswers(int callers, int rounds) {
+    setNativeSideMessageCallback([](int64_t, const char*, const char*) {});
+    std::atomic<int> rightAnswers = 0, callersLeft = callers;
+    std::vector<std::thread> threads;
+    for (int caller = 0; caller < callers; ++caller)
+        threads.emplace_back([&, caller] {
+            callEverything(caller % 4 + 1, rounds, rightAnswers);
+            --callersLeft;
+        });
+    while (callersLeft)
+        hcRunEventLoopOnce();
+    for (std::thread& thread : threads)
+        thread.join();
+    return rightAnswers;
+}
 } // namespace
 
 // The log asks for the time while the objects that tell it are being made.
@@ -89,4 +151,16 @@ TEST_F(LibraryEntryDeathTest, aBusyProcessEndsQuietly) {
             std::exit(0);
         },
         ExitedWithCode(0), Eq(""));
+}
+
+// 11 answers a round.
+TEST_F(LibraryEntryThreads, answerEveryThreadOfTheHost) {
+    EXPECT_EXIT(
+        {
+            limitTime();
+            startEngine();
+            std::cerr << countRightAnswers(6, 30);
+            std::exit(0);
+        },
+        ExitedWithCode(0), Eq("1980"));
 }

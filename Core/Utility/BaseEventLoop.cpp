@@ -5,7 +5,7 @@
 
 namespace {
 constinit LazyStaticPointer<BaseEventLoop> sharedLoop([] { return makeObject<BaseEventLoop>(); });
-constinit BaseAutoreleasePool* hostPool = nullptr; // only touched on the host's main thread
+constinit thread_local BaseAutoreleasePool* hostPool = nullptr; // set on the host's main thread alone
 } // namespace
 
 NN<BaseEventLoop> BaseEventLoop::sharedInstance() {
@@ -21,6 +21,10 @@ void BaseEventLoop::post(FunctionArgument<void()> block) {
 }
 
 void BaseEventLoop::runOnce() {
+    // Recursive, since a block may call the host, which runs the loop while it shows a dialog.
+    const std::unique_lock step(running_, std::try_to_lock);
+    if (!step)
+        return;
     Blocks blocks;
     {
         const std::lock_guard lock(mutex_);

@@ -15,7 +15,8 @@ public:
     static void post(FunctionArgument<void()> block);
 
     // One step: runs the blocks posted so far, each in a pool of its own, then drains the host's pool. What a
-    // block throws is logged; the next one runs. Only the host's main thread calls it.
+    // block throws is logged; the next one runs. Meant for the host's main thread alone; does nothing while
+    // another thread runs a step, so that no two blocks ever run at once.
     void runOnce();
 
     // The pool that lives on the host's main thread from its start to the end of the process.
@@ -23,6 +24,8 @@ public:
 
 private:
     using Blocks = std::vector<Owned<BaseFunction<void()>>>;
+
+    std::recursive_mutex running_; // held by the thread that runs a step
 
     std::mutex mutex_; // guards everything below
     Blocks queue_;

@@ -10,15 +10,18 @@
 #include "Core/Utility/TextFormat.h"
 
 namespace {
-constinit LazyStaticPointer<HeadlessInterfaceAPIManager>
-    sharedManager([] { return makeObject<HeadlessInterfaceAPIManager>(); });
+constinit LazyStaticPointer<HeadlessInterfaceAPIManager> sharedManager([] {
+    return makeObject<HeadlessInterfaceAPIManager>();
+});
 
 NN<BaseString> errorText(HeadlessInterfaceStatus status) {
     return BaseString::stringWithFormat("Error %d (%s)", static_cast<int>(status), nameOf(status));
 }
 } // namespace
 
-NN<HeadlessInterfaceAPIManager> HeadlessInterfaceAPIManager::getAPIManager() { return sharedManager.get(); }
+NN<HeadlessInterfaceAPIManager> HeadlessInterfaceAPIManager::getAPIManager() {
+    return sharedManager.get();
+}
 
 // The targets that every host may use. Those of the dive planner join in Planning/HalcyraInterface.cpp.
 HeadlessInterfaceAPIManager::HeadlessInterfaceAPIManager() {
@@ -41,10 +44,6 @@ void HeadlessInterfaceAPIManager::registerSharedTarget(const NN<HeadlessInterfac
     getAPIManager()->registerTarget(target);
 }
 
-NN<BaseStringArray> HeadlessInterfaceAPIManager::getTargetList() const {
-    return BaseDictionary::allKeyStrings(targets_, KeyOrder::Sorted);
-}
-
 PN<HeadlessInterfaceTarget> HeadlessInterfaceAPIManager::getTarget(const PN<BaseString>& name) const {
     return uncheckedCast<HeadlessInterfaceTarget>(BaseDictionary::objectForKey(targets_, name));
 }
@@ -57,9 +56,9 @@ NN<BaseString> HeadlessInterfaceAPIManager::callInterface(const PN<BaseString>& 
         return errorText(HeadlessInterfaceStatus::TargetInvalid);
 
     auto status = HeadlessInterfaceStatus::None;
-    const PN<BaseObject> answer =
-        target->callAPI(BaseDictionary::stringForKey(call, "api"), BaseDictionary::dictionaryForKey(call, "parameters"),
-                        makeObject<BaseDictionary>(), status);
+    const PN<BaseObject> answer = target->callAPI(BaseDictionary::stringForKey(call, "api"),
+                                                  BaseDictionary::dictionaryForKey(call, "parameters"),
+                                                  makeObject<BaseDictionary>(), status);
     if (status != HeadlessInterfaceStatus::None)
         return errorText(status);
     return toStringWithFormat(answer, TextFormat::hostJSON);

@@ -2,8 +2,8 @@
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
 
-// Holds the targets by name and answers the host's requests: JSON text in, JSON text or an error text out. Targets
-// are registered at start-up; after that any thread may call.
+// Holds the targets by name and answers the host's requests: JSON text in, JSON text or an error text out.
+// Targets are registered at start-up; after that any thread may call.
 class HeadlessInterfaceAPIManager final : public BaseObject {
 public:
     // The shared manager, with the standard targets.
@@ -18,7 +18,6 @@ public:
     // The answer as compact JSON, or "Error 1 (TargetInvalid)" and its like.
     NN<BaseString> callInterface(const PN<BaseString>& request) const;
 
-    NN<BaseStringArray> getTargetList() const; // sorted
     PN<HeadlessInterfaceTarget> getTarget(const PN<BaseString>& name) const;
 
 private:

@@ -10,7 +10,8 @@
 #include "Core/Utility/NotificationThread.h"
 #include "Core/Utility/TextFormat.h"
 
-HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name) : name_(name) {
+HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls)
+    : name_(name), calls_(calls) {
     // Notifications that a target subscribes to reach it on the host's main thread.
     getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
 }
@@ -24,10 +25,6 @@ void HeadlessInterfaceTarget::addHandler(const NN<HeadlessInterfaceAPIHandlerAbs
     handlers_->setObjectForKey(handler, handler->name());
 }
 
-NN<BaseStringArray> HeadlessInterfaceTarget::getAPIList() const {
-    return BaseDictionary::allKeyStrings(handlers_, KeyOrder::Sorted);
-}
-
 namespace {
 // What the log says of a result: how many values it holds.
 uint32_t valueCount(const PN<BaseObject>& result) {
@@ -39,8 +36,10 @@ uint32_t valueCount(const PN<BaseObject>& result) {
 }
 } // namespace
 
-PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
-                                                const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status) {
+PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
+                                                const PN<BaseDictionary>& parameters,
+                                                const NN<BaseDictionary>& result,
+                                                HeadlessInterfaceStatus& status) {
     // The parameters as a call in the log: headless.Tides.near{lat=43.1,lon=5.9}
     const auto parametersText = [&] {
         return BaseObject::toStringWithFormat(parameters, TextFormat::Lua | TextFormat::compact);
@@ -50,9 +49,11 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api, const
     if (!handler) {
         status = HeadlessInterfaceStatus::API_InvalidForTarget;
     } else {
-        PN<BaseObject> answer;
+        std::unique_lock turn(turn_, std::defer_lock);
+        if (calls_ == Calls::OneByOne)
+            turn.lock();
         try {
-            answer = handler->execute(parameters, result, status);
+            PN<BaseObject> answer = handler->execute(parameters, result, status);
             if (DebugManager::takes(LogLevel::Verbose))
                 DebugManager::log(LogLevel::Verbose, "headless.%s.%s%s returned %d values", name_, api,
                                   parametersText(), valueCount(answer));
@@ -68,8 +69,8 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api, const
         status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
     }
     if (DebugManager::takes(LogLevel::Error))
-        DebugManager::log(LogLevel::Error, "headless.%s.%s%s failed with code %s(%d)", name_, api, parametersText(),
-                          nameOf(status), static_cast<int>(status));
+        DebugManager::log(LogLevel::Error, "headless.%s.%s%s failed with code %s(%d)", name_, api,
+                          parametersText(), nameOf(status), static_cast<int>(status));
     return nullptr;
 }
 

@@ -2,18 +2,20 @@
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIHandlerAbstract.h"
 
+#include <mutex>
+
 class BaseColor;
 
 // A named group of operations that the host calls: {"target": "Tides", "api": "near", "parameters": {...}}. A
-// subclass adds its handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager and lives
-// as long as the process. Handlers run on the calling host thread, several at once when several threads call.
+// subclass adds its handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager
+// and lives as long as the process. Handlers run on the calling host thread, several at once when several
+// threads call, unless the target takes them one by one.
 class HeadlessInterfaceTarget : public BaseObject {
 public:
     // The API manager calls it once, when the target is registered.
     virtual void registerAPIs() {}
 
     const NN<BaseString>& name() const { return name_; }
-    NN<BaseStringArray> getAPIList() const; // sorted
 
     // Runs one API and answers its result. A failure sets the status, is logged and answers null.
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
@@ -25,7 +27,8 @@ public:
                                  const PN<BaseColor>& textColor = nullptr);
 
 protected:
-    explicit HeadlessInterfaceTarget(const NN<BaseString>& name);
+    enum class Calls { AtOnce, OneByOne }; // of several threads, for a target whose objects know no locks
+    explicit HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls = Calls::AtOnce);
 
     // A second handler of a name replaces the first.
     void addAPI(const NN<BaseString>& name, FunctionArgument<void(ApiHandlerContext&)> function);
@@ -34,4 +37,6 @@ protected:
 private:
     const Owned<BaseString> name_;
     const Owned<BaseDictionary> handlers_ = makeObject<BaseDictionary>();
+    const Calls calls_;
+    std::recursive_mutex turn_; // held by a call that runs alone; a handler may call its target again
 };

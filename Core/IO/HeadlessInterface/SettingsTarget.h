@@ -10,7 +10,7 @@ class SettingsTarget final : public HeadlessInterfaceTarget {
 public:
     static NN<SettingsTarget> sharedInstance();
 
-    SettingsTarget() : HeadlessInterfaceTarget("Settings"_S) {}
+    SettingsTarget() : HeadlessInterfaceTarget("Settings"_S, Calls::OneByOne) {}
 
     // While the engine starts, before the host can call.
     void setRootCollection(const NN<SettingsCollection>& collection) { rootCollection_ = collection; }

@@ -63,6 +63,9 @@ void SettingsCollection::initialize() {
     } catch (const BaseException& exception) {
         DebugManager::log(LogLevel::Error, "Exception occured during collection initialization. Error %s",
                           exception.description());
+    } catch (const std::exception& exception) {
+        DebugManager::log(LogLevel::Error, "Exception occured during collection initialization. Error %s",
+                          exception.what());
     }
     isInitializing_ = false;
     isInitialized_ = true;
@@ -71,11 +74,13 @@ void SettingsCollection::initialize() {
 // Finding
 
 PN<SettingsCollection> SettingsCollection::findById(const NN<BaseString>& identifier) {
+    initialize();
     if (hasIdentifier(*this, *identifier))
         return borrow(this);
-    initialize();
-    if (actionsMenu && isActionsMenu(*identifier))
+    if (actionsMenu && isActionsMenu(*identifier)) {
+        actionsMenu->initialize();
         return actionsMenu;
+    }
     for (const auto& item :
          BaseArray::items<SettingItemAbstract>(makeObject<BaseArray>(CopyMode::Shared, *items_)))
         if (const PN<SettingsCollection> found = item->findById(identifier)) {

@@ -1,5 +1,6 @@
 #include "Core/IO/HeadlessInterface/SettingsCollection.h"
 
+#include "Core/IO/HeadlessInterface/SettingsTarget.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TestSupport.h"
@@ -132,4 +133,46 @@ TEST_F(SettingsCollectionTest, refreshesOnlyWhileDisplayed) {
     const int refreshesAtTheEnd = refreshes;
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
     EXPECT_EQ(refreshes, refreshesAtTheEnd);
+}
+
+// Collections are found by their path below the root, by the identifier alone, and by the one that they
+// render.
+TEST_F(SettingsCollectionTest, theHostFindsCollectionsByPath) {
+    class Gases final : public SettingsCollection {
+    public:
+        Gases() : SettingsCollection("gases"_S) {}
+        void populate() override { addItem(makeObject<SettingsCollection>("oxygen"_S)); }
+    };
+    units->addItem(makeObject<Gases>());
+    units->actionsMenu = makeObject<SettingsCollection>("__actions_menu"_S);
+    const NN<SettingsTarget> target = makeObject<SettingsTarget>();
+    target->setRootCollection(root);
+    target->registerAPIs();
+    const std::pair<const char*, const char*> cases[] = {
+        {"units", "units"},
+        {"units.gases.oxygen", "oxygen"},
+        {"oxygen", "oxygen"},
+        {"halcyra.units.gases", "gases"},
+        {"halcyra", "halcyra"},
+        {"units.__actions_menu", "__actions_menu"},
+        {"units.depth.gases", nullptr},
+        {"units.shallow", nullptr}, // no collection
+        {"__actions_menu", nullptr},
+        {"", nullptr},
+    };
+    for (const auto& [path, identifier] : cases) {
+        const PN<SettingsCollection> found = target->findCollection(BaseString::stringWithBytes(path));
+        EXPECT_EQ(found ? found->identifier()->text() : "none",
+                  std::string_view(identifier ? identifier : "none"))
+            << path;
+    }
+    const auto call = [&](const NN<BaseString>& api) {
+        auto status = HeadlessInterfaceStatus::None;
+        const PN<BaseObject> answer =
+            target->callAPI(api, values(R"({"collection_identifier": "units", "id": "deep", "value": 5})"),
+                            makeObject<BaseDictionary>(), status);
+        return std::string(BaseObject::toStringWithFormat(answer, TextFormat::hostJSON)->text());
+    };
+    EXPECT_EQ(call("validateCandidateValue"_S), R"({"result":"Accepted"})");
+    EXPECT_EQ(call("getChangedState"_S), R"({"change_state":"NoChange"})");
 }

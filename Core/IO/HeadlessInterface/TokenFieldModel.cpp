@@ -183,6 +183,7 @@ void TokenFieldModel::clear() {
     suggestions_->removeAllObjects();
     query_ = BaseString::emptyString();
     searchQuery_ = nullptr;
+    isSearching_ = false; // nobody waits for what a search may still find
     if (tokenCount > 0)
         didChangeTokens();
 }

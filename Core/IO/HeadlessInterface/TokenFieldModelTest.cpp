@@ -2,6 +2,7 @@
 #include "Core/IO/HeadlessInterface/KeyboardTarget.h"
 #include "Core/IO/HeadlessInterface/TokenFieldTarget.h"
 #include "Core/Utility/BaseEventLoop.h"
+#include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -115,6 +116,46 @@ TEST_F(TokenFieldModelTest, submittingUsesWhatIsTyped) {
     field->setQuery("reef wre"_S);
     EXPECT_TRUE(field->submit());
     EXPECT_EQ(field->submitted, "2 tokens, without ");
+}
+
+TEST_F(TokenFieldModelTest, anEmptiedFieldWaitsForNoSearch) {
+    field->setQuery("wreck"_S);
+    EXPECT_EQ(state("searching"), "true");
+    EXPECT_TRUE(field->submit());
+    EXPECT_EQ(state("searching"), "false");
+}
+
+TEST_F(TokenFieldModelTest, theHostUsesAFieldByItsName) {
+    const NN<TokenFieldTarget> target = makeObject<TokenFieldTarget>();
+    target->registerAPIs();
+    target->addModel(field, "tags"_S);
+    struct {
+        const char* api;
+        const char* parameters;
+        const char* query;
+        const char* tokens;
+    } const cases[] = {
+        {"set_query", R"("query": "wreck reef w")", R"("w")", R"([{"label":"WRECK"},{"label":"REEF"}])"},
+        {"move_token", R"("from": 1, "to": 0)", R"("w")", R"([{"label":"REEF"},{"label":"WRECK"}])"},
+        {"move_token", R"("from": 1)", R"("w")", R"([{"label":"REEF"},{"label":"WRECK"}])"},
+        {"remove_token", R"("index": 4294967296)", R"("w")", R"([{"label":"REEF"},{"label":"WRECK"}])"},
+        {"remove_token", R"("index": 0)", R"("w")", R"([{"label":"WRECK"}])"},
+        {"accept_suggestion", R"("index": 0)", R"("w")", R"([{"label":"WRECK"}])"}, // there is none
+        {"get_state", R"("query": "ignored")", R"("w")", R"([{"label":"WRECK"}])"},
+        {"set_query", R"("index": 0)", R"("")", R"([{"label":"WRECK"}])"},
+        {"clear", R"("index": 0)", R"("")", "[]"},
+    };
+    for (const auto& [api, parameters, query, tokens] : cases) {
+        auto status = HeadlessInterfaceStatus::None;
+        const PN<BaseObject> answer =
+            target->callAPI(BaseString::stringWithBytes(api),
+                            asBaseDictionary(JSONParser::parseString(
+                                BaseString::stringWithFormat(R"({"field": "tags", %s})", parameters))),
+                            makeObject<BaseDictionary>(), status);
+        EXPECT_EQ(status, HeadlessInterfaceStatus::None);
+        EXPECT_TRUE(BaseObject::isEqualObjects(answer, field->state())) << api;
+        EXPECT_EQ(state("query") + state("tokens"), std::string(query) + tokens) << api << ' ' << parameters;
+    }
 }
 
 // Answers to dialogs and keys reach who waits for them.

@@ -3,12 +3,15 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/LockedPointer.h"
 
+#include <utility>
+
 namespace {
 constinit LazyStaticPointer<TokenFieldTarget> sharedTarget([] { return makeObject<TokenFieldTarget>(); });
 
-// Out of range when it is missing.
+// Out of range when it is missing or too large.
 int32_t indexParameter(const ApiHandlerContext& context, KeyRef key) {
-    return BaseDictionary::intForKey(context.parameters, key, -1);
+    const int64_t index = BaseDictionary::int64ForKey(context.parameters, key, -1);
+    return std::in_range<int32_t>(index) ? static_cast<int32_t>(index) : -1;
 }
 } // namespace
 

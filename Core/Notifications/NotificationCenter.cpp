@@ -12,8 +12,6 @@
 #include "Core/Utility/TextFormat.h"
 #include "Platform/Environment.h"
 
-#include <semaphore>
-
 namespace {
 constinit LazyStaticPointer<NotificationCenter> sharedCenter([] {
     FoundationHooks::unsubscribe = [](const NN<WeakRefObject>& subscriber, const BaseString& notification) {
@@ -149,16 +147,6 @@ void NotificationCenter::notify(const NN<BaseString>& name, const PN<BaseDiction
     }
     if (!count && name->text().find("::") != std::string_view::npos)
         DebugManager::log(LogLevel::Info, "No object responded to method '%s'", name);
-}
-
-void NotificationCenter::notify(const NN<BaseString>& name, const PN<BaseDictionary>& data,
-                                const PN<BaseObject>& sender, Wait wait) {
-    if (wait == Wait::No)
-        return notify(name, data, sender);
-    // Shared, since the last delivery may still be inside release() when this function returns.
-    const auto isDone = std::make_shared<std::binary_semaphore>(0);
-    notify(name, data, sender, [isDone](unsigned) { isDone->release(); });
-    isDone->acquire();
 }
 
 NN<BaseNumber> NotificationCenter::notifyAfterDelay(const NN<BaseString>& name,

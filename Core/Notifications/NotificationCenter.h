@@ -29,10 +29,6 @@ public:
     void notify(const NN<BaseString>& name, const PN<BaseDictionary>& data = nullptr,
                 const PN<BaseObject>& sender = nullptr,
                 FunctionArgument<void(unsigned)> completion = nullptr);
-    // Returns after every delivery. Not for a thread that one of the deliveries needs.
-    enum class Wait { No, Yes };
-    void notify(const NN<BaseString>& name, const PN<BaseDictionary>& data, const PN<BaseObject>& sender,
-                Wait wait);
     // Answers the number of the delayed notification; throws when 256 are waiting already.
     NN<BaseNumber> notifyAfterDelay(const NN<BaseString>& name, const PN<BaseDictionary>& data,
                                     const PN<BaseObject>& sender, double delaySeconds);

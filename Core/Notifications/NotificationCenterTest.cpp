@@ -101,8 +101,10 @@ TEST(NotificationCenterThreads, completesWhateverBecomesOfTheDeliveries) {
     subscribe(Mode::EventLoopUnlessBackground, count); // it is in the background
     subscribe(static_cast<Mode>(200), count);
     subscribe(Mode::Caller, count);
+    std::atomic<unsigned> completed = 0;
+    center().notify(surfaced(), nullptr, nullptr, [&](unsigned total) { completed = total; });
+    EXPECT_TRUE(comesTrue([&] { return completed == 6; }));
     std::vector<unsigned> completions;
-    center().notify(surfaced(), nullptr, nullptr, NotificationCenter::Wait::Yes);
     center().notify("NobodyListens"_S, nullptr, nullptr,
                     [&](unsigned total) { completions.push_back(total); });
     EXPECT_THAT(completions, ElementsAre(0));

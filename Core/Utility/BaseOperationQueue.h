@@ -16,7 +16,6 @@ public:
     void run();
     static void cancel(const PN<BaseOperation>& operation);
 
-    bool isCancelled() const { return isCancelled_; }
     bool isFinished() const { return isFinished_; } // ran, failed or was cancelled before its turn
 
 protected:

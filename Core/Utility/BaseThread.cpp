@@ -1,6 +1,5 @@
 #include "Core/Utility/BaseThread.h"
 
-#include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/BaseException.h"
 #include "Core/Utility/BaseThreadManager.h"
 #include "Core/Utility/DebugManager.h"
@@ -349,10 +348,6 @@ void BaseThread::recordMainThread() {
 
 bool BaseThread::isMainThread() {
     return mainThread.load() == std::this_thread::get_id();
-}
-
-void BaseThread::performOnMainThread(FunctionArgument<void()> function) {
-    BaseEventLoop::post(std::move(function));
 }
 
 // BaseAsyncLambda

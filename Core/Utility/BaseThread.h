@@ -63,7 +63,6 @@ public:
     // The host's thread that called hcStart.
     static void recordMainThread();
     static bool isMainThread();
-    static void performOnMainThread(FunctionArgument<void()> function);
 
     // The thread that an object is, or null.
     static BaseThread* asThread(const PN<BaseObject>& object) {

@@ -123,11 +123,7 @@ NN<LocalTimeAdapter> adapterFor(const UserSelectedTimeAdapter::Settings& setting
 } // namespace
 
 void UserSelectedTimeAdapter::applyConfiguration(const Settings& settings) {
-    select(adapterFor(settings));
-}
-
-void UserSelectedTimeAdapter::select(const NN<LocalTimeAdapter>& adapter) {
-    selected_.set(adapter);
+    selected_.set(adapterFor(settings));
     NotificationCenter::sharedInstance()->notify("kLocalTimeAdapterChanged"_S, nullptr, borrow(this));
 }
 

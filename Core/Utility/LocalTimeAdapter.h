@@ -37,11 +37,9 @@ public:
         PN<BaseString> debugTimeZoneName = nullptr;
         double debugFixedOffsetTimeZone = 0; // seconds
     };
-    // For the configuration: at its start and after each change of these settings.
+    // For the configuration: at its start and after each change of these settings. Posts the notification
+    // "kLocalTimeAdapterChanged".
     void applyConfiguration(const Settings& settings);
-
-    // Posts the notification "kLocalTimeAdapterChanged".
-    void select(const NN<LocalTimeAdapter>& adapter);
 
     // LocalTimeAdapter
     Offset offsetAt(double timestamp) const override;

@@ -34,8 +34,8 @@ void getInteger(ApiHandlerContext& context) {
 
 void setInteger(ApiHandlerContext& context) {
     if (const PN<BaseString> key = parameter(context, "key"))
-        ConfigurationManager::sharedInstance()->setValue(key,
-                                                         BaseDictionary::intForKey(context.parameters, "value"));
+        ConfigurationManager::sharedInstance()->setValue(
+            key, BaseDictionary::intForKey(context.parameters, "value"));
 }
 
 void getBool(ApiHandlerContext& context) {
@@ -97,7 +97,7 @@ void HeadlessInterfaceTargetUtility::enableConfigurationNotification(const NN<Ba
         [name = Owned<BaseString>(BaseString::stringWithFormat("ConfigurationValueChanged_%S", key))](
             const NN<ConfigurationMessage>& change) {
             NotificationCenter::sharedInstance()->notify(
-                BaseString::stringWithText(name->text()),
+                name,
                 BaseDictionary::dictionaryWithKeysAndValues(
                     {{"key", change->keyPath()}, {"value", change->value()}, {"flags", change->flags()}}));
         });

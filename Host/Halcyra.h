@@ -40,12 +40,13 @@ HALCYRA_EXPORT void vtLoadResource(const char* nameOrPath, void (*receive)(const
 
 // Planning
 
-// Answers a planning request such as {"api": "dive_plan", "parameters": {...}} by calling `answer` once, before it
-// returns, with JSON or with a text such as "Error 5".
+// Answers a planning request such as {"api": "dive_plan", "parameters": {...}} by calling `answer` once,
+// before it returns, with JSON or with a text such as "Error 5".
 HALCYRA_EXPORT void hcCallLibrary(const char* request, void (*answer)(const char* text));
 
-// The same into a buffer of the host, with the reasons of a failure. Returns the result code: 0 for success. With 8 the
-// buffer was too small: nothing is written, and `*bufferSize` tells the length of the text, without its end.
+// The same into a buffer of the host, with the reasons of a failure. Returns the result code: 0 for success.
+// With 8 the buffer was too small: nothing is written, and `*bufferSize` tells the length of the text,
+// without its end.
 HALCYRA_EXPORT uint32_t callLibrary(const char* request, char* buffer, uint32_t* bufferSize);
 
 // Languages

@@ -7,13 +7,15 @@ PN<BaseObject> HeadlessInterfaceAPIHandlerAbstract::execute(const PN<BaseDiction
                                                             HeadlessInterfaceStatus& status) {
     if (!function_)
         return handle(parameters, result, status);
-    ApiHandlerContext context{.parameters = parameters, .answer = makeObject<BaseDictionary>(), .status = status};
+    ApiHandlerContext context{
+        .parameters = parameters, .answer = makeObject<BaseDictionary>(), .status = status};
     (*function_)(context);
     status = context.status;
     return std::move(context.result);
 }
 
-PN<BaseObject> HeadlessInterfaceAPIHandlerAbstract::handle(const PN<BaseDictionary>&, const NN<BaseDictionary>&,
+PN<BaseObject> HeadlessInterfaceAPIHandlerAbstract::handle(const PN<BaseDictionary>&,
+                                                           const NN<BaseDictionary>&,
                                                            HeadlessInterfaceStatus&) {
     return nullptr;
 }

@@ -31,8 +31,8 @@ struct ApiHandlerContext {
 // One operation of a target: a function, or a subclass that overrides `handle`.
 class HeadlessInterfaceAPIHandlerAbstract : public BaseObject {
 public:
-    explicit HeadlessInterfaceAPIHandlerAbstract(const NN<BaseString>& name,
-                                                 FunctionArgument<void(ApiHandlerContext&)> function = nullptr)
+    explicit HeadlessInterfaceAPIHandlerAbstract(
+        const NN<BaseString>& name, FunctionArgument<void(ApiHandlerContext&)> function = nullptr)
         : name_(name), function_(std::move(function)) {}
 
     const NN<BaseString>& name() const { return name_; }

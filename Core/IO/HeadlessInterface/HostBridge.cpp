@@ -1,5 +1,5 @@
-// The functions through which the host reaches the headless interface and takes part in the engine's notifications.
-// Each works in an autorelease pool of its own, and no exception leaves it.
+// The functions through which the host reaches the headless interface and takes part in the engine's
+// notifications. Each works in an autorelease pool of its own, and no exception leaves it.
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
@@ -14,7 +14,8 @@ void vtCallInterface(const char* request, void (*answer)(const char* text)) {
     BaseAutoreleasePool pool;
     PN<BaseString> text;
     runGuarded("vtCallInterface", [&] {
-        text = HeadlessInterfaceAPIManager::getAPIManager()->callInterface(BaseString::stringWithBytes(request));
+        text =
+            HeadlessInterfaceAPIManager::getAPIManager()->callInterface(BaseString::stringWithBytes(request));
     });
     // The host waits for one answer, whatever happens.
     answer(text ? text->bytes() : "Error 4 (ExceptionWhenComputingValue)");
@@ -25,7 +26,8 @@ void vtLoadResource(const char* nameOrPath, void (*receive)(const void* bytes, s
     PN<BaseBuffer> buffer;
     runGuarded("vtLoadResource", [&] {
         const NN<BaseString> name = BaseString::stringWithBytes(nameOrPath);
-        const bool isPath = name->hasPrefix("/") || name->indexOfString(":/") >= 0 || name->indexOfString(":\\") >= 0;
+        const bool isPath =
+            name->hasPrefix("/") || name->indexOfString(":/") >= 0 || name->indexOfString(":\\") >= 0;
         buffer = isPath ? BaseFile::readContentsAtPath(name) : StoragePaths::bufferFromResource(name);
     });
     if (buffer)
@@ -39,7 +41,8 @@ void setNativeSideMessageCallback(void (*receive)(int64_t subscriber, const char
 void subscribeToSharedNotificationCenter(int64_t subscriber, const char* label, const char* name) {
     BaseAutoreleasePool pool;
     runGuarded("subscribeToSharedNotificationCenter", [&] {
-        HostSubscriptions::subscribe(subscriber, BaseString::stringWithBytes(label), BaseString::stringWithBytes(name));
+        HostSubscriptions::subscribe(subscriber, BaseString::stringWithBytes(label),
+                                     BaseString::stringWithBytes(name));
     });
 }
 
@@ -51,7 +54,8 @@ void unsubscribeFromSharedNotificationCenter(int64_t subscriber, const char* nam
 
 void unsubscribeAllFromSharedNotificationCenter(int64_t subscriber) {
     BaseAutoreleasePool pool;
-    runGuarded("unsubscribeAllFromSharedNotificationCenter", [&] { HostSubscriptions::unsubscribeAll(subscriber); });
+    runGuarded("unsubscribeAllFromSharedNotificationCenter",
+               [&] { HostSubscriptions::unsubscribeAll(subscriber); });
 }
 
 bool hasSubscriberInSharedNotificationCenter(const char* name) {
@@ -67,7 +71,8 @@ void notifySharedSide(const char* name, const char* json) {
     BaseAutoreleasePool pool;
     runGuarded("notifySharedSide", [&] {
         // A text that is no object still posts the notification, without data.
-        const PN<BaseDictionary> data = asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(json)));
+        const PN<BaseDictionary> data =
+            asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(json)));
         NotificationCenter::sharedInstance()->notify(BaseString::stringWithBytes(name), data);
     });
 }

@@ -12,7 +12,8 @@ constinit std::atomic<HostSubscriptions::Callback> hostCallback{nullptr};
 class NotificationSubscriptionHost final : public NotificationSubscription {
 public:
     NotificationSubscriptionHost(int64_t subscriberId, const NN<BaseString>& label)
-        : NotificationSubscription(NotificationThread::EventLoop), subscriberId_(subscriberId), label_(label) {}
+        : NotificationSubscription(NotificationThread::EventLoop), subscriberId_(subscriberId),
+          label_(label) {}
 
     void remove() { subscriberId_ = 0; }
 
@@ -28,7 +29,8 @@ public:
                  toStringWithFormat(data, TextFormat::hostJSON)->bytes());
     }
     PN<BaseString> subscriberDescription() const override {
-        return BaseString::stringWithFormat("C# %S (%p)", label_, reinterpret_cast<const void*>(subscriberId_.load()));
+        return BaseString::stringWithFormat("C# %S (%p)", label_,
+                                            reinterpret_cast<const void*>(subscriberId_.load()));
     }
 
 private:
@@ -54,9 +56,12 @@ void removeSubscription(const std::string& name, NotificationSubscriptionHost& s
 }
 } // namespace
 
-void HostSubscriptions::setCallback(Callback callback) { hostCallback = callback; }
+void HostSubscriptions::setCallback(Callback callback) {
+    hostCallback = callback;
+}
 
-void HostSubscriptions::subscribe(int64_t subscriber, const NN<BaseString>& label, const NN<BaseString>& name) {
+void HostSubscriptions::subscribe(int64_t subscriber, const NN<BaseString>& label,
+                                  const NN<BaseString>& name) {
     Registry& all = registry();
     const std::lock_guard lock(all.mutex);
     auto& subscription = all.subscriptions[{subscriber, std::string(name->text())}];

@@ -134,13 +134,13 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
     for (const auto& [key, dives] :
          {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
         decodeArrayInto(dives, dictionary, key, *prototype);
+        // A dive that was left out would load no tissue, and the next one would get too little decompression.
         const uint32_t removed = dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
-            return !static_cast<const DiveParameters&>(*dive).isPlannable();
+            return !static_cast<DiveParameters&>(*dive).repairInstructions();
         });
         if (removed > 0)
-            DebugManager::log(LogLevel::Warning,
-                              "Ignoring %d of \"%S\", which don't lead from the surface to a depth", removed,
-                              key);
+            DebugManager::log(LogLevel::Warning, "Ignoring %d of \"%S\", which don't lead to a depth",
+                              removed, key);
     }
     if (const PN<BaseDictionary> diver = BaseDictionary::dictionaryForKey(dictionary, "Diver_parameters"))
         loadDiverParameters(diver.nonNull());

@@ -41,12 +41,6 @@ PN<DiveInstruction> DiveParameters::getDeepestInstruction() const {
     return deepest;
 }
 
-bool DiveParameters::isPlannable() const {
-    return BaseArray::count(instructions_) >= 2 &&
-           hasType(Instructions::objectAtIndex(instructions_, 0), InstructionType::Surface) &&
-           getDeepestInstruction();
-}
-
 bool DiveParameters::repairInstructions() {
     if (!BaseArray::count(instructions_)) {
         DebugManager::log(LogLevel::Error, "Dive has no instructions");

@@ -36,7 +36,6 @@ public:
     // Adds missing Surface instructions and removes levels at the surface. False when no dive is left.
     bool repairInstructions();
     PN<DiveInstruction> getDeepestInstruction() const;
-    bool isPlannable() const;
 
     WaterType getWaterType() const { return waterType_; }
     void setWaterType(WaterType type) { waterType_ = type; }

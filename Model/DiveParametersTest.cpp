@@ -99,7 +99,7 @@ TEST(DiveParametersTest, keepsWhatItStores) {
 
     const auto empty = makeObject<DiveParameters>();
     empty->loadFromDictionary(makeObject<BaseDictionary>());
-    EXPECT_FALSE(empty->isPlannable());
+    EXPECT_FALSE(empty->repairInstructions());
     EXPECT_EQ(empty->getWaterType(), WaterType::Salt); // unlike a new dive's
     EXPECT_EQ(empty->getMODText(GasBlend(0.32, 0))->text(), "MOD 34 m @ 1.4, 40 m @ 1.6");
 }
@@ -158,20 +158,26 @@ TEST(ComputationParametersTest, readsPartsOfItself) {
     EXPECT_TRUE(loaded(imperial->encodeToDictionary().nonNull())->isEqual(*imperial));
 }
 
-TEST(ComputationParametersTest, keepsOnlyDivesThatCanBePlanned) {
+// The nitrogen of an earlier dive counts, also when the host leaves out that it began at the surface.
+TEST(ComputationParametersTest, keepsEveryDiveWithALevel) {
     BaseAutoreleasePool pool;
-    const auto dives = BaseArray::arrayWithObjects(
-        {makeObject<DiveParameters>()->encodeToDictionary(), makeObject<BaseDictionary>(), "no dive"_S});
+    const auto levelOnly = makeObject<DiveParameters>();
+    levelOnly->setInstructions(BaseArray::arrayWithObjects({level(30)}));
+    const auto dives = BaseArray::arrayWithObjects({makeObject<DiveParameters>()->encodeToDictionary(),
+                                                    levelOnly->encodeToDictionary(),
+                                                    makeObject<BaseDictionary>(), "no dive"_S});
     const auto parameters = makeObject<ComputationParameters>();
     parameters->loadFromDictionary(
         BaseDictionary::dictionaryWithKeysAndValues({{"Dives", dives}, {"Following_dives", dives}}));
-    EXPECT_EQ(BaseArray::count(parameters->getDives()), 1u);
-    EXPECT_EQ(BaseArray::count(parameters->getFollowingDives()), 1u);
+    EXPECT_EQ(BaseArray::count(parameters->getFollowingDives()), 2u);
+    ASSERT_EQ(BaseArray::count(parameters->getDives()), 2u);
+    EXPECT_EQ(instructionsOf(*ComputationParameters::Dives::lastObject(parameters->getDives())),
+              "Surface, Level 30, Surface");
 
     parameters->setGradientFactors(0.9, 0.7);
     EXPECT_EQ(parameters->getConservatismText()->text(), "GF 70/70");
     ComputationParameters::Dives::lastObject(parameters->getDives())->setPressureAtSeaLevel(0);
     parameters->setMaxPPO2(1.4, 3);
-    EXPECT_THAT(errorsOf(*parameters), HasSubstr(R"("Dives.0":"Invalid object")"));
+    EXPECT_THAT(errorsOf(*parameters), HasSubstr(R"("Dives.1":"Invalid object")"));
     EXPECT_THAT(errorsOf(*parameters), HasSubstr(R"("PPO2Max_deco_phase":)"));
 }

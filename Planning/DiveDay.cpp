@@ -82,8 +82,6 @@ NN<BaseDictionary> DiveDay::toDictionary() const {
     const auto items = makeObject<BaseArray>();
     for (uint32_t index = 0; index < dives_.size(); ++index) {
         const Owned<DiveParameters>& dive = dives_[index];
-        if (index != selected_) // lists keep only dives from the surface to the surface
-            dive->repairInstructions();
         if (index < selected_)
             parameters_->addDive(dive);
         else if (index > selected_)

@@ -122,7 +122,8 @@ void expectDecimalPoint() {
 }
 
 TEST(NumberText, hasADecimalPointWhateverTheHostHasSet) {
-    const std::filesystem::path folder = std::filesystem::path(testing::TempDir()) / Platform::uniqueIdentifier();
+    const std::filesystem::path folder =
+        std::filesystem::path(testing::TempDir()) / Platform::uniqueIdentifier();
     std::filesystem::create_directories(folder);
     const std::string command =
         "localedef -i de_DE -f UTF-8 '" + (folder / "de_DE.UTF-8").string() + "' >/dev/null 2>&1";

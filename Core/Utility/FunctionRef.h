@@ -12,9 +12,8 @@ template <class Result, class... Arguments>
 class FunctionRef<Result(Arguments...)> {
 public:
     template <class Callable>
-        requires(!std::is_same_v<std::remove_cvref_t<Callable>, FunctionRef> &&
-                 std::is_invocable_r_v<Result, Callable&, Arguments...>)
-    FunctionRef(Callable&& callable)
+    requires(!std::is_same_v<std::remove_cvref_t<Callable>, FunctionRef> &&
+             std::is_invocable_r_v<Result, Callable&, Arguments...>) FunctionRef(Callable&& callable)
         : context_(const_cast<void*>(static_cast<const void*>(std::addressof(callable)))),
           function_([](void* context, Arguments... arguments) -> Result {
               return (*static_cast<std::remove_reference_t<Callable>*>(context))(

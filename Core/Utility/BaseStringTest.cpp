@@ -34,19 +34,25 @@ TEST(BaseString, knowsLiteralsByTheirAddress) {
     BaseAutoreleasePool pool;
     // So many that they push each other out of the thread's cache.
     static constexpr char texts[1000][8] = {"salt", "fresh"};
-    const auto stringsOfAll = [&]<size_t... index>(std::index_sequence<index...>) {
-        return std::vector<const BaseString*>{BaseString::stringWithLiteral(texts[index]).get()...};
+    static constexpr auto literals = []<size_t... index>(std::index_sequence<index...>) {
+        return std::array<LiteralString, sizeof...(index)>{texts[index]...};
+    }
+    (std::make_index_sequence<std::size(texts)>());
+    const auto stringsOfAll = [] {
+        std::vector<const BaseString*> found;
+        for (const LiteralString literal : literals)
+            found.push_back(BaseString::stringWithLiteral(literal).get());
+        return found;
     };
-    constexpr auto indices = std::make_index_sequence<std::size(texts)>();
 
     std::vector<const BaseString*> strings[4];
     {
         std::vector<std::jthread> threads;
         for (auto& found : strings)
-            threads.emplace_back([&] { found = stringsOfAll(indices); });
+            threads.emplace_back([&] { found = stringsOfAll(); });
     }
     for (const auto& found : strings)
-        EXPECT_EQ(found, stringsOfAll(indices));
+        EXPECT_EQ(found, stringsOfAll());
 
     static constexpr char sameText[] = "salt";
     const NN<BaseString>& other = BaseString::stringWithLiteral(sameText);

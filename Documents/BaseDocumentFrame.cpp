@@ -143,7 +143,7 @@ std::pair<Place, Place> placesOf(BackgroundImageAlignment alignment) {
 
 void BaseDocumentFrame::drawBackgroundImage(BaseDocumentPage& page, BaseDocumentImage& image,
                                             const BaseDocumentStyle& style) const {
-    const BaseDocumentImage::PixelSize pixels = image.pixelSize();
+    const BaseImage::Size pixels = image.pixelSize();
     if (pixels.isEmpty())
         return;
     const DocumentRect room = absoluteRect().insetBy(style.borderInset());

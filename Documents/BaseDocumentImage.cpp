@@ -2,10 +2,6 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/DebugManager.h"
-#include "Graphics/BaseImage.h"
-
-BaseDocumentImage::BaseDocumentImage() = default;
-BaseDocumentImage::~BaseDocumentImage() = default;
 
 // Sources
 
@@ -44,15 +40,11 @@ bool BaseDocumentImage::setFromContent(const PN<BaseDictionary>& content, KeyRef
 
 // Pictures
 
-BaseDocumentImage::PixelSize BaseDocumentImage::pixelSize() {
-    if (!pixelSize_.isEmpty())
-        return pixelSize_;
-    if (path_) {
-        const auto size = BaseImage::probeSize(BaseFile::readContentsAtPath(resolvedPath()));
-        pixelSize_ = {size.width, size.height};
-    } else if (image_) {
-        pixelSize_ = {image_->width(), image_->height()};
-    }
+BaseImage::Size BaseDocumentImage::pixelSize() {
+    if (image_)
+        return image_->size();
+    if (path_ && pixelSize_.isEmpty())
+        pixelSize_ = BaseImage::probeSize(BaseFile::readContentsAtPath(resolvedPath()));
     return pixelSize_;
 }
 

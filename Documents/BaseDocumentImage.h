@@ -1,16 +1,12 @@
 #pragma once
 
 #include "Documents/BaseDocumentItem.h"
-
-class BaseImage;
+#include "Graphics/BaseImage.h"
 
 // A picture in a document: a file, by its path or by a bare name that is looked for among the layout's
 // resources, or an image in memory. Files are decoded only when their pixels are asked for.
 class BaseDocumentImage final : public BaseDocumentItem {
 public:
-    BaseDocumentImage();
-    ~BaseDocumentImage() override;
-
     void setPath(const NN<BaseString>& path); // one into the resources is kept as the bare name
     const PN<BaseString>& path() const { return path_; }
     PN<BaseString> resolvedPath() const; // null without a file
@@ -18,12 +14,7 @@ public:
     // source.
     bool setFromContent(const PN<BaseDictionary>& content, KeyRef key = "image");
 
-    struct PixelSize {
-        uint32_t width = 0;
-        uint32_t height = 0;
-        bool isEmpty() const { return width == 0 || height == 0; }
-    };
-    PixelSize pixelSize();       // from the header of a file; empty when there is no readable picture
+    BaseImage::Size pixelSize(); // from the header of a file; empty when there is no readable picture
     PN<BaseImage> image() const; // what to paint
 
     // BaseDocumentItem
@@ -38,6 +29,6 @@ private:
     void setImage(const PN<BaseImage>& image);
 
     PN<BaseString> path_;
-    Owned<BaseImage> image_; // only without a path
-    PixelSize pixelSize_;    // once it was asked for
+    Owned<BaseImage> image_;    // only without a path
+    BaseImage::Size pixelSize_; // once it was asked for
 };

@@ -24,7 +24,7 @@ protected:
     }
     // "width x height, saved URL"
     static std::string descriptionOf(BaseDocumentImage& image) {
-        const BaseDocumentImage::PixelSize size = image.pixelSize();
+        const BaseImage::Size size = image.pixelSize();
         return std::to_string(size.width) + " x " + std::to_string(size.height) + ", " +
                std::string(TextView(BaseDictionary::stringForKey(image.saveToDictionary(), "url")));
     }

@@ -79,7 +79,7 @@ void BaseDocumentItem::setChild(const NN<BaseDocumentItem>& item, const NN<BaseS
 bool BaseDocumentItem::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     const PN<BaseDictionary> children = BaseDictionary::dictionaryForKey(dictionary, childrenKey());
     for (const auto& [name, value] : BaseDictionary::entries(children, KeyOrder::Sorted))
-        loadChild(BaseString::stringWithText(static_cast<const BaseString&>(*name).text()), value);
+        loadChild(asBaseString(name).nonNull(), value);
     backgroundImageStyleName_ =
         nonEmpty(asBaseString(BaseDictionary::objectForKey(dictionary, "background-image-style")));
     styleName_ = nonEmpty(asBaseString(BaseDictionary::objectForKey(dictionary, "style")));

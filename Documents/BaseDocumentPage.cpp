@@ -184,10 +184,9 @@ void BaseDocumentPage::drawTextAtPoint(const PN<BaseString>& text, TextAlignment
         canvas_->rotatedText(text.nonNull(), alignment, toPage(point), angle);
 }
 
-void BaseDocumentPage::drawSpacedText(const PN<BaseString>& text, const NN<BaseDocumentFont>& font,
-                                      const DocumentRect& rect, double spacing) {
+void BaseDocumentPage::drawSpacedText(const PN<BaseString>& text, const DocumentRect& rect, double spacing) {
     if (!isEmpty(text) && requireFont() && paints())
-        canvas_->spacedText(text.nonNull(), font, toPage(rect), spacing);
+        canvas_->spacedText(text.nonNull(), toPage(rect), spacing);
 }
 
 uint32_t BaseDocumentPage::charsFittingWidth(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,

@@ -44,8 +44,7 @@ public:
     void drawRichText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect);
     void drawTextAtPoint(const PN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
                          double angle);
-    void drawSpacedText(const PN<BaseString>& text, const NN<BaseDocumentFont>& font,
-                        const DocumentRect& rect, double spacing);
+    void drawSpacedText(const PN<BaseString>& text, const DocumentRect& rect, double spacing);
     uint32_t charsFittingWidth(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width);
     double wrappedTextHeight(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, double width);
     // What drawTextInRect needs to show the whole text.

@@ -10,7 +10,7 @@ bool BaseDocumentLayoutStructure::loadFromDictionary(const NN<BaseDictionary>& d
         return BaseDictionary::entries(BaseDictionary::dictionaryForKey(dictionary, key), KeyOrder::Sorted);
     };
     for (const auto& [key, value] : entriesOf("doc-sections")) {
-        const PN<BaseString> name = asBaseString(key);
+        const NN<BaseString> name = asBaseString(key).nonNull();
         const auto section = makeObject<BaseDocumentRendererSection>();
         if (section->decodeFromDictionary(asBaseDictionary(value)))
             sections_[std::string(name->text())] = section;
@@ -19,10 +19,10 @@ bool BaseDocumentLayoutStructure::loadFromDictionary(const NN<BaseDictionary>& d
                               name);
     }
     for (const auto& [key, value] : entriesOf("page-templates")) {
-        const PN<BaseString> name = asBaseString(key);
+        const NN<BaseString> name = asBaseString(key).nonNull();
         const auto page = makeObject<BaseDocumentPage>(renderer_);
         if (page->decodeFromDictionary(asBaseDictionary(value))) {
-            page->setName(name.nonNull());
+            page->setName(name);
             pageTemplates_[std::string(name->text())] = page;
         } else {
             DebugManager::log(LogLevel::Error, "Ignoring page template %S as it is not a valid dictionary",

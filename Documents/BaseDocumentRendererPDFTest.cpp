@@ -242,7 +242,7 @@ TEST_F(BaseDocumentRendererPDFTest, placesLinesOfText) {
         page.setFont(courier);
         page.drawTextAtPoint("upwards"_S, TextAlignment::left, {300, 300}, 90);
         page.drawTextAtPoint("ended"_S, TextAlignment::right, {300, 200}, 0);
-        page.drawSpacedText("12345678"_S, courier, {300, 100, 60, 20}, 12);
+        page.drawSpacedText("12345678"_S, {300, 100, 60, 20}, 12);
     }));
     const struct {
         const char* word;

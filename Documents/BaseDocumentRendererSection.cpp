@@ -146,9 +146,8 @@ void BaseDocumentRendererSection::flowTable(BaseDocumentRenderer& renderer, Base
     for (uint32_t i = 0; progress.hasMore; ++i) {
         const TableProgress before = progress;
         table.renderOnPage(pages.pageAtIndex(i), i, progress);
-        const bool isStalled = progress.section == before.section && progress.row == before.row;
-        stalledPages = isStalled ? stalledPages + 1 : 0;
-        if (progress.hasMore && stalledPages == 2) {
+        stalledPages = progress == before ? stalledPages + 1 : 0;
+        if (stalledPages == 2) {
             renderer.addValidationMessage(
                 BaseString::stringWithFormat("Table %S: section %d, row %d does not fit in its destination "
                                              "frame. The rest of the table is not rendered",

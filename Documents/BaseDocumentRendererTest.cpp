@@ -21,17 +21,6 @@ std::string table(const std::string& name) {
            R"(", "structure": {"sections-order": ["rows"], "sections": {"rows": {"row-height": 40,
                 "columns": {"only": {"width": 100}}, "columns-order": ["only"]}}}})";
 }
-
-// The texts on each page.
-std::vector<std::string> textsOf(RecordingRenderer& renderer) {
-    std::vector<std::string> pages = renderer.render("text");
-    for (std::string& page : pages) {
-        std::istringstream lines(std::exchange(page, {}));
-        for (std::string line; std::getline(lines, line);)
-            page += line.substr(6, line.find('\'', 6) - 6) + ' ';
-    }
-    return pages;
-}
 } // namespace
 
 TEST(BaseDocumentRenderer, makesPagesFromTemplates) {
@@ -49,12 +38,12 @@ TEST(BaseDocumentRenderer, makesPagesFromTemplates) {
         "data": {"title": "Wreck"}})");
     const auto expected = ElementsAre("shared Wreck note ", "2 of 7 ", "3 of 7 ", "4 of 7 shared ",
                                       "shared Wreck note ", "6 of 7 ", "7 of 7 ");
-    EXPECT_THAT(textsOf(*renderer), expected);
-    EXPECT_THAT(textsOf(*renderer), expected); // once more, from the start
+    EXPECT_THAT(renderer->renderTexts(), expected);
+    EXPECT_THAT(renderer->renderTexts(), expected); // once more, from the start
     EXPECT_EQ(renderer->messages(), "");
 
     renderer->layout()->removeSection("three"_S);
-    EXPECT_THAT(textsOf(*renderer), ElementsAre("1 of 1 shared "));
+    EXPECT_THAT(renderer->renderTexts(), ElementsAre("1 of 1 shared "));
 }
 
 TEST(BaseDocumentRenderer, flowsTablesSideBySide) {
@@ -68,7 +57,7 @@ TEST(BaseDocumentRenderer, flowsTablesSideBySide) {
             "frame-right": {"type": "frame", "rect": "200 0 x 100 100"}}}}},
         "data": {"left": {"sections": {"rows": [["a"], ["b"], ["c"], ["d"], ["e"]]}},
                  "right": {"sections": {"rows": [["A"], ["B"], ["C"]]}}}})");
-    EXPECT_THAT(textsOf(*renderer), ElementsAre("aa a b A B ", "c d C zz ", "e "));
+    EXPECT_THAT(renderer->renderTexts(), ElementsAre("aa a b A B ", "c d C zz ", "e "));
     EXPECT_EQ(renderer->messages(), "");
 }
 

@@ -200,7 +200,7 @@ bool BaseDocumentStylesPool::rename(const NN<BaseString>& oldName, const NN<Base
 
 bool BaseDocumentStylesPool::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     for (const auto& [key, value] : BaseDictionary::entries(dictionary)) {
-        const NN<BaseString> name = BaseString::stringWithText(static_cast<const BaseString&>(*key).text());
+        const NN<BaseString> name = asBaseString(key).nonNull();
         const PN<BaseDictionary> values = asBaseDictionary(value);
         if (!values) {
             DebugManager::log(LogLevel::Warning, "Ignoring style %S as it is not a dictionary", name);

@@ -69,8 +69,7 @@ double BaseDocumentTableCell::heightForWidth(BaseDocumentPage& page, double widt
     const NN<BaseDocumentStyle> style = resolvedStyle(page);
     const TableCellMode mode = modeOf(*style);
     if (mode == TableCellMode::Image) {
-        const BaseDocumentImage::PixelSize pixels =
-            content_.image ? content_.image->pixelSize() : BaseDocumentImage::PixelSize();
+        const BaseImage::Size pixels = content_.image ? content_.image->pixelSize() : BaseImage::Size();
         return pixels.isEmpty() ? 0 : width * pixels.height / pixels.width;
     }
     if (!content_.value)

@@ -65,8 +65,7 @@ void BaseDocumentTableDatasource::loadContent(const PN<BaseDictionary>& content)
     size_t block = 0;
     for (const auto& values : BaseArray::items(blocks)) {
         for (const auto& [key, value] : BaseDictionary::entries(asBaseDictionary(values))) {
-            const NN<BaseString> name =
-                BaseString::stringWithText(static_cast<const BaseString&>(*key).text());
+            const NN<BaseString> name = asBaseString(key).nonNull();
             if (const PN<BaseDocumentTableSection> section = sectionNamed(name))
                 hasRows_ |= section->setContent(value, block);
             else

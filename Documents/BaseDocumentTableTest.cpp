@@ -61,13 +61,7 @@ std::string section(const std::string& keys) {
 
 // The texts of the cells, by page.
 std::vector<std::string> texts(const TableDocument& document) {
-    std::vector<std::string> pages = document.pages("text");
-    for (std::string& page : pages) {
-        std::istringstream lines(std::exchange(page, {}));
-        for (std::string line; std::getline(lines, line);)
-            page += line.substr(6, line.find('\'', 6) - 6) + ' ';
-    }
-    return pages;
+    return makeObject<RecordingRenderer>(document.json())->renderTexts();
 }
 } // namespace
 

@@ -193,10 +193,9 @@ void BaseDocumentTextArea::drawText(BaseDocumentPage& page, const PN<BaseString>
     }
     if (plain->length() == 0)
         return;
-    const NN<BaseDocumentFont> firstFont = runs ? RichTexts::objectAtIndex(runs, 0)->font() : font;
-    page.setFont(firstFont);
+    page.setFont(runs ? RichTexts::objectAtIndex(runs, 0)->font() : font);
     if (fixedSpacing > 0)
-        page.drawSpacedText(plain, firstFont, rect, fixedSpacing);
+        page.drawSpacedText(plain, rect, fixedSpacing);
     else if (BaseArray::count(runs) > 1)
         page.drawRichText(runs.nonNull(), font->alignment(), rect);
     else

@@ -71,8 +71,7 @@ public:
                             const DocumentRect& rect) = 0;
     virtual void richText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect) = 0;
     // A character for each step from the rectangle's left.
-    virtual void spacedText(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,
-                            const DocumentRect& rect, double spacing) = 0;
+    virtual void spacedText(const NN<BaseString>& text, const DocumentRect& rect, double spacing) = 0;
     // One line that starts at the point, ends there or has its middle there, turned about it by degrees.
     virtual void rotatedText(const NN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
                              double angle) = 0;

@@ -22,8 +22,7 @@ public:
     void image(BaseDocumentImage& image, const DocumentRect& rect) override;
     void textInRect(const NN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect) override;
     void richText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect) override;
-    void spacedText(const NN<BaseString>& text, const NN<BaseDocumentFont>& font, const DocumentRect& rect,
-                    double spacing) override;
+    void spacedText(const NN<BaseString>& text, const DocumentRect& rect, double spacing) override;
     void rotatedText(const NN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
                      double angle) override;
     uint32_t charsFitting(const NN<BaseString>& text, const NN<BaseDocumentFont>& font,

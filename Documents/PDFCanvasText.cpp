@@ -216,8 +216,7 @@ void PDFCanvas::richText(const NN<RichTexts>& runs, TextAlignment alignment, con
         finishLine();
 }
 
-void PDFCanvas::spacedText(const NN<BaseString>& text, const NN<BaseDocumentFont>&, const DocumentRect& rect,
-                           double spacing) {
+void PDFCanvas::spacedText(const NN<BaseString>& text, const DocumentRect& rect, double spacing) {
     if (!state_.font)
         return;
     const TextObject textObject(*this);

@@ -42,8 +42,7 @@ public:
             text->appendFormat("%S '%S' ", run->font()->fillColor()->hexString(), run->text());
         record("rich text %S%S at %S", text, nameOf(alignment), textOf(rect));
     }
-    void spacedText(const NN<BaseString>& text, const NN<BaseDocumentFont>&, const DocumentRect& rect,
-                    double spacing) override {
+    void spacedText(const NN<BaseString>& text, const DocumentRect& rect, double spacing) override {
         record("spaced text '%S' by %.15g at %S", text, spacing, textOf(rect));
     }
     void rotatedText(const NN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
@@ -110,6 +109,16 @@ public:
             for (std::string line; std::getline(lines, line);)
                 if (line.starts_with(word))
                     page += line + '\n';
+        }
+        return pages;
+    }
+    // The texts on each page, such as "a b "
+    std::vector<std::string> renderTexts() {
+        std::vector<std::string> pages = render("text");
+        for (std::string& page : pages) {
+            std::istringstream lines(std::exchange(page, {}));
+            for (std::string line; std::getline(lines, line);)
+                page += line.substr(6, line.find('\'', 6) - 6) + ' ';
         }
         return pages;
     }

@@ -49,6 +49,7 @@ public:
     // New storage in place of the old; without pixels when it fails.
     bool allocate(uint32_t width, uint32_t height, uint32_t bytesPerPixel);
 
+    const Size& size() const { return size_; }
     uint32_t width() const { return size_.width; }
     uint32_t height() const { return size_.height; }
     uint32_t bytesPerPixel() const { return bytesPerPixel_; }

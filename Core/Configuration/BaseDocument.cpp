@@ -48,9 +48,10 @@ void BaseDocument::setProtection(DocumentEncryptionMode mode, const PN<BaseStrin
     documentKey_ = key;
 }
 
-// Null when the file holds plain text.
+// Null when the file holds plain text. A document with a key also reads what it enciphered before it was
+// stored in another form.
 PN<BaseBuffer> BaseDocument::readProtectedText(const NN<BaseString>& path) const {
-    if (protection_ == DocumentEncryptionMode::None)
+    if (protection_ == DocumentEncryptionMode::None && !documentKey_)
         return nullptr;
     // Byte by byte: what looks like a byte order mark belongs to the protected text.
     const NN<BaseMutableBuffer> bytes = BaseMutableBuffer::buffer();
@@ -60,9 +61,10 @@ PN<BaseBuffer> BaseDocument::readProtectedText(const NN<BaseString>& path) const
             return true;
         }))
         return nullptr;
-    if (protection_ == DocumentEncryptionMode::Scrambled)
-        return unscrambleBuffer(*bytes);
-    return BaseTEA(documentKey_).decryptBuffer(bytes);
+    if (documentKey_)
+        if (PN<BaseBuffer> text = BaseTEA(documentKey_).decryptBuffer(bytes))
+            return text;
+    return protection_ == DocumentEncryptionMode::Scrambled ? unscrambleBuffer(*bytes) : nullptr;
 }
 
 PN<BaseDictionary> BaseDocument::readDocumentFile(const NN<BaseString>& path) const {

@@ -46,6 +46,17 @@ TEST_F(BaseDocumentTest, readsWhatItHasWrittenInEveryForm) {
     }
 }
 
+TEST_F(BaseDocumentTest, readsWhatWasEncipheredBefore) {
+    const auto enciphered = makeObject<Notes>(path("notes.json"), Mode::TEA);
+    enciphered->setValueForKey("Tiefe"_S, "text"_S);
+    EXPECT_TRUE(enciphered->save());
+    for (const auto mode : {Mode::None, Mode::Scrambled}) {
+        const auto notes = makeObject<Notes>(path("notes.json"), mode);
+        EXPECT_TRUE(notes->load());
+        EXPECT_EQ(TextView(asBaseString(notes->valueForKey("text"_S))), "Tiefe");
+    }
+}
+
 TEST_F(BaseDocumentTest, writesOnlyWhatHasChanged) {
     const auto notes = makeObject<Notes>(path("notes.json"));
     notes->setValueForKey("one"_S, "text"_S);

@@ -140,19 +140,16 @@ bool bestMixForDepth(double depth, double maximumPPO2, double maximumEND, double
                      GasFractions& mix) {
     if (!(depth >= 0 && maximumPPO2 > 0 && maximumEND >= 0 && maximumDensity > 0))
         return false;
-    const double pressure = absolutePressureAtmAtDepth(depth, WaterType::Salt, standardAtmosphere);
-    const double narcoticPressure =
-        absolutePressureAtmAtDepth(maximumEND, WaterType::Salt, standardAtmosphere);
+    constexpr WaterColumn water{WaterType::Salt, standardAtmosphere};
+    const double pressure = absolutePressureAtmAtDepth(depth, water);
+    const double narcoticPressure = absolutePressureAtmAtDepth(maximumEND, water);
     const double oxygen = std::min(1.0, std::floor(maximumPPO2 / pressure * 100 + 1e-9) / 100);
     if (!(oxygen > 0))
         return false;
 
-    // Grams per litre at one atmosphere.
-    constexpr double oxygenDensity = 1.429, nitrogenDensity = 1.2506, heliumDensity = 0.1785;
     const double heliumForNarcosis = 1 - narcoticPressure / pressure; // oxygen counts as narcotic
-    const double heliumForDensity =
-        ((oxygenDensity * oxygen + nitrogenDensity * (1 - oxygen)) * pressure - maximumDensity) /
-        ((nitrogenDensity - heliumDensity) * pressure);
+    const double heliumForDensity = (gasDensity(oxygen, 1 - oxygen, 0) * pressure - maximumDensity / 1000) /
+                                    ((gasDensity(0, 1, 0) - gasDensity(0, 0, 1)) * pressure);
     const double neededHelium = std::max({0.0, heliumForNarcosis, heliumForDensity});
     double helium = std::ceil(neededHelium * 100 - 1e-9) / 100;
     if (oxygen + helium > 1.000000001) {

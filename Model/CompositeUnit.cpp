@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseUnitFormatter.h"
 #include "Core/Utility/DebugManager.h"
+#include "Model/DivePhysics.h"
 
 #include <algorithm>
 
@@ -15,7 +16,7 @@ struct QuantityUnits {
     double imperialFactor;
 };
 constexpr QuantityUnits quantities[] = {
-    {"distance", "m", 1, "ft", 0.3048},
+    {"distance", "m", 1, "ft", foot},
     {"time", "min", 60, "min", 60},
     {"speed", "m/min", 1 / 60.0, "ft/min", 0.00508},
     {"pressure", "hPa", 100, "in/hg", 3386.39},

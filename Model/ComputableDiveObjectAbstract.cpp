@@ -29,7 +29,7 @@ struct LengthUnit {
     const char* symbol;
 
     explicit LengthUnit(UnitsMode mode)
-        : perMetre(mode == UnitsMode::Imperial ? 3.280839895013123 : 1),
+        : perMetre(mode == UnitsMode::Imperial ? 1 / foot : 1),
           symbol(mode == UnitsMode::Imperial ? "ft" : "m") {}
 };
 

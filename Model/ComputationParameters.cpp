@@ -10,7 +10,6 @@ constexpr double litrePerMinute = 1 / 60.0; // l/s
 constexpr double cubicFootPerMinute = 0.4719474;
 constexpr double metrePerMinute = 1 / 60.0; // m/s
 constexpr double footPerMinute = 0.00508;
-constexpr double foot = 0.3048; // m
 
 constexpr UnitsMode storedModes[] = {UnitsMode::Metric, UnitsMode::Imperial};
 } // namespace

@@ -28,8 +28,9 @@ std::string json(const PN<BaseObject>& object) {
 }
 
 void finish(ComputedDive& dive) {
-    dive.finishComputation(*makeObject<OxygenExposureComputer>(standardAtmosphere, WaterType::Salt1030),
-                           *makeObject<RequiredGasComputer>(computationParameters(0.3, 0.85)));
+    dive.finishComputation(
+        *makeObject<OxygenExposureComputer>(WaterColumn{WaterType::Salt1030, standardAtmosphere}),
+        *makeObject<RequiredGasComputer>(computationParameters(0.3, 0.85)));
 }
 } // namespace
 

@@ -93,8 +93,7 @@ void DiveParameters::repairGasBlends() {
 
 NN<BaseString> DiveParameters::getMODText(const GasBlend& gas) const {
     const auto depthText = [&](double ppo2) {
-        const double depth =
-            depthFromAbsolutePressureAtm(ppo2 / gas.getOxygenFraction(), waterType_, getSurfacePressure());
+        const double depth = depthFromAbsolutePressureAtm(ppo2 / gas.getOxygenFraction(), getWater());
         return CompositeUnit::depth(0)->formatValue(std::floor(depth));
     };
     return BaseString::stringWithFormat("MOD %s @ 1.4, %s @ 1.6", depthText(1.4), depthText(1.6));

@@ -45,6 +45,7 @@ public:
     double getPressureAtSeaLevel() const { return pressureAtSeaLevel_; }
     void setPressureAtSeaLevel(double pressure) { pressureAtSeaLevel_ = pressure; }
     double getSurfacePressure() const; // at the altitude
+    WaterColumn getWater() const { return {waterType_, getSurfacePressure()}; }
     double getSurfaceIntervalDuration() const { return surfaceInterval_; }
     void setSurfaceIntervalDuration(double duration) { surfaceInterval_ = duration; }
     double getContingencyDepth() const { return contingencyDepth_; }

@@ -34,21 +34,21 @@ double hydrostaticPressureAtDepth(double depth, WaterType water) {
     return depth * density(water) * gravity * 1000;
 }
 
-double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure) {
-    return hydrostaticPressureAtDepth(depth, water) + surfacePressure;
+double absolutePressureAtDepth(double depth, WaterColumn water) {
+    return hydrostaticPressureAtDepth(depth, water.type) + water.surfacePressure;
 }
 
-double absolutePressureAtmAtDepth(double depth, WaterType water, double surfacePressure) {
-    return pascalToAtmosphere(absolutePressureAtDepth(depth, water, surfacePressure));
+double absolutePressureAtmAtDepth(double depth, WaterColumn water) {
+    return pascalToAtmosphere(absolutePressureAtDepth(depth, water));
 }
 
-double depthFromAbsolutePressure(double pressure, WaterType water, double surfacePressure) {
-    const double depth = (pressure - surfacePressure) / density(water) / gravity / 1000;
+double depthFromAbsolutePressure(double pressure, WaterColumn water) {
+    const double depth = (pressure - water.surfacePressure) / density(water.type) / gravity / 1000;
     return depth < 0 ? 0 : depth;
 }
 
-double depthFromAbsolutePressureAtm(double atmospheres, WaterType water, double surfacePressure) {
-    return depthFromAbsolutePressure(atmosphereToPascal(atmospheres), water, surfacePressure);
+double depthFromAbsolutePressureAtm(double atmospheres, WaterColumn water) {
+    return depthFromAbsolutePressure(atmosphereToPascal(atmospheres), water);
 }
 
 int rangeStatus(double value, double low, double high) {

@@ -21,6 +21,12 @@ constexpr double standardAtmosphere = 101325; // Pa
 constexpr double atmospheresPerPascal = 1 / 101325.0;
 constexpr double gravity = 9.81; // m/s²
 constexpr double airNitrogenFraction = 0.79;
+constexpr double foot = 0.3048; // m
+
+// Of a mix, in kg/l, from the partial pressures of its gases; at 0 °C.
+constexpr double gasDensity(double oxygen, double nitrogen, double helium) {
+    return helium * 0.0001785 + oxygen * 0.001429 + nitrogen * 0.0012506;
+}
 
 constexpr double atmosphereToPascal(double atmospheres) {
     return atmospheres * standardAtmosphere;
@@ -29,12 +35,17 @@ constexpr double pascalToAtmosphere(double pascals) {
     return pascals * atmospheresPerPascal;
 }
 
-double absolutePressureAtDepth(double depth, WaterType water, double surfacePressure);
-double absolutePressureAtmAtDepth(double depth, WaterType water, double surfacePressure);
+// What a diver has above him.
+struct WaterColumn {
+    WaterType type;
+    double surfacePressure;
+};
+double absolutePressureAtDepth(double depth, WaterColumn water);
+double absolutePressureAtmAtDepth(double depth, WaterColumn water);
 double hydrostaticPressureAtDepth(double depth, WaterType water);
 // 0 for a pressure below that of the surface.
-double depthFromAbsolutePressure(double pressure, WaterType water, double surfacePressure);
-double depthFromAbsolutePressureAtm(double atmospheres, WaterType water, double surfacePressure);
+double depthFromAbsolutePressure(double pressure, WaterColumn water);
+double depthFromAbsolutePressureAtm(double atmospheres, WaterColumn water);
 
 // 1 above the range, -1 below it, else 0, also for NaN.
 int rangeStatus(double value, double low, double high);

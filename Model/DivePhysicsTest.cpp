@@ -3,12 +3,13 @@
 #include <gtest/gtest.h>
 
 TEST(DivePhysicsTest, turnsDepthsIntoPressuresAndBack) {
-    EXPECT_NEAR(absolutePressureAtDepth(10, WaterType::Salt, standardAtmosphere), 201387, 1e-6);
-    EXPECT_NEAR(absolutePressureAtDepth(10, WaterType::Fresh, standardAtmosphere), 199422.057, 1e-6);
-    EXPECT_EQ(depthFromAbsolutePressure(90000, WaterType::Salt, standardAtmosphere), 0);
+    EXPECT_NEAR(absolutePressureAtDepth(10, {WaterType::Salt, standardAtmosphere}), 201387, 1e-6);
+    EXPECT_NEAR(absolutePressureAtDepth(10, {WaterType::Fresh, standardAtmosphere}), 199422.057, 1e-6);
+    EXPECT_EQ(depthFromAbsolutePressure(90000, {WaterType::Salt, standardAtmosphere}), 0);
     for (const WaterType water : {WaterType::Salt1030, WaterType::Salt, WaterType::Fresh})
-        EXPECT_NEAR(depthFromAbsolutePressureAtm(absolutePressureAtmAtDepth(42, water, 80000), water, 80000),
-                    42, 1e-9);
+        EXPECT_NEAR(
+            depthFromAbsolutePressureAtm(absolutePressureAtmAtDepth(42, {water, 80000}), {water, 80000}), 42,
+            1e-9);
 }
 
 TEST(DivePhysicsTest, putsStopsOnSteps) {

@@ -125,7 +125,7 @@ void DivePlanGenerator::computeContingencyPlan(double extraDepth, double extraTi
     FormatBuffer label;
     if (extraDepth > 0) {
         if (parameters_->getUnitsMode() == UnitsMode::Imperial)
-            label.appendFormat("+ %.0f ft", extraDepth * 3.280839895013123);
+            label.appendFormat("+ %.0f ft", extraDepth / foot);
         else
             label.appendFormat("+ %.0f m", extraDepth);
         if (extraTime > 0)

@@ -220,36 +220,32 @@ double GasBlend::getPressureForPPO2(double ppo2) const {
     return atmosphereToPascal(ppo2 / oxygenFraction_);
 }
 
-double GasBlend::getMaximumOperatingDepth(double ppo2, WaterType water, double surfacePressure) const {
-    return depthFromAbsolutePressure(getPressureForPPO2(ppo2), water, surfacePressure);
+double GasBlend::getMaximumOperatingDepth(double ppo2, WaterColumn water) const {
+    return depthFromAbsolutePressure(getPressureForPPO2(ppo2), water);
 }
 
-double GasBlend::getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure,
-                                         double stopStep) const {
+double GasBlend::getEffectiveSwitchDepth(double ppo2, WaterColumn water, double stopStep) const {
     if (std::isnan(switchDepth_))
         return NAN;
-    double operatingDepth = getMaximumOperatingDepth(ppo2, water, surfacePressure);
+    double operatingDepth = getMaximumOperatingDepth(ppo2, water);
     if (stopStep > 0)
         operatingDepth = roundStopDepth(operatingDepth, StopRounding::StepAtOrAbove, stopStep, 0);
     return std::min(operatingDepth, switchDepth_);
 }
 
-GasDepthLimits GasBlend::getDepthLimits(double maximumPPO2, double endDepth, WaterType water,
-                                        double surfacePressure) const {
+GasDepthLimits GasBlend::getDepthLimits(double maximumPPO2, double endDepth, WaterColumn water) const {
     constexpr double slack = 0.001; // m, so that a whole metre stays one
     constexpr double absolutelyHypoxicPPO2 = 0.16, absoluteMaximumPPO2 = 1.6;
     const auto depthFor = [&](double atmospheres) {
-        return depthFromAbsolutePressureAtm(atmospheres, water, surfacePressure);
+        return depthFromAbsolutePressureAtm(atmospheres, water);
     };
     // Where oxygen and nitrogen together press as much as the whole gas does at the END depth.
     const double narcoticLimit =
-        depthFor(absolutePressureAtmAtDepth(endDepth, water, surfacePressure) / (1 - heliumFraction_));
+        depthFor(absolutePressureAtmAtDepth(endDepth, water) / (1 - heliumFraction_));
     const double minimum = depthFor(hypoxicPPO2 / oxygenFraction_);
     const double minimumAt016 = depthFor(absolutelyHypoxicPPO2 / oxygenFraction_);
-    const double maximum =
-        std::min(getMaximumOperatingDepth(maximumPPO2, water, surfacePressure), narcoticLimit);
-    const double maximumAt16 =
-        std::min(getMaximumOperatingDepth(absoluteMaximumPPO2, water, surfacePressure), narcoticLimit);
+    const double maximum = std::min(getMaximumOperatingDepth(maximumPPO2, water), narcoticLimit);
+    const double maximumAt16 = std::min(getMaximumOperatingDepth(absoluteMaximumPPO2, water), narcoticLimit);
     if (!(maximum >= minimum && maximumAt16 >= minimumAt016))
         return {maximumPPO2, endDepth, NAN, NAN, NAN, NAN};
     return {maximumPPO2,
@@ -271,89 +267,88 @@ double inertShare(double fraction, double otherFraction, double setPoint, double
 }
 } // namespace
 
-double GasBlend::getEquivalentAirDepth(double depth, WaterType water, double surfacePressure,
-                                       double setPoint) const {
-    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+double GasBlend::getEquivalentAirDepth(double depth, WaterColumn water, double setPoint) const {
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water);
     const double nitrogen = inertShare(nitrogenFraction_, heliumFraction_, setPoint, atmospheres);
-    return depthFromAbsolutePressureAtm(std::max(1.0, nitrogen * atmospheres / airNitrogenFraction), water,
-                                        surfacePressure);
+    return depthFromAbsolutePressureAtm(std::max(1.0, nitrogen * atmospheres / airNitrogenFraction), water);
 }
 
-double GasBlend::getEquivalentNarcoticDepth(double depth, WaterType water, double surfacePressure,
-                                            double setPoint) const {
-    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+double GasBlend::getEquivalentNarcoticDepth(double depth, WaterColumn water, double setPoint) const {
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water);
     const double helium = inertShare(heliumFraction_, nitrogenFraction_, setPoint, atmospheres);
-    return depthFromAbsolutePressureAtm((1 - helium) * atmospheres, water, surfacePressure);
+    return depthFromAbsolutePressureAtm((1 - helium) * atmospheres, water);
 }
 
-bool GasBlend::isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water,
-                                      double surfacePressure, bool isEnabled, double& difference) const {
+bool GasBlend::isCounterDiffusionRisk(const GasBlend& other, double depth, WaterColumn water, bool isEnabled,
+                                      double& difference) const {
     if (!isEnabled)
         return false;
     constexpr double largestRise = 0.5; // atm
-    const double atmospheres = absolutePressureAtmAtDepth(depth, water, surfacePressure);
+    const double atmospheres = absolutePressureAtmAtDepth(depth, water);
     difference = std::max(atmospheres * (nitrogenFraction_ - other.nitrogenFraction_),
                           atmospheres * (heliumFraction_ - other.heliumFraction_));
     return difference > largestRise;
 }
 
 double GasBlend::getSurfaceDensity() const {
-    return heliumFraction_ * 0.0001785 + oxygenFraction_ * 0.001429 + nitrogenFraction_ * 0.0012506;
+    return gasDensity(oxygenFraction_, nitrogenFraction_, heliumFraction_);
 }
 
 // Choosing a gas
 
-int GasBlend::usabilityAtDepth(double depth, double ppo2AtDepth, WaterType water, double surfacePressure,
-                               double maximumPPO2, double switchPPO2) const {
+namespace {
+GasUsability usabilityFor(double ppo2, double maximumPPO2) {
+    if (ppo2 > maximumPPO2)
+        return GasUsability::TooRich;
+    return ppo2 < hypoxicPPO2 ? GasUsability::TooLean : GasUsability::Usable;
+}
+} // namespace
+
+GasUsability GasBlend::usabilityAtDepth(double depth, WaterColumn water, double maximumPPO2,
+                                        double switchPPO2) const {
     constexpr double slack = 0.01; // m or atm
+    const double ppo2 = getPPO2AtPressure(absolutePressureAtDepth(depth, water));
     if (std::isnan(switchDepth_))
-        return rangeStatus(ppo2AtDepth, hypoxicPPO2, maximumPPO2 + slack);
-    const double limit = std::min(getMaximumOperatingDepth(switchPPO2, water, surfacePressure), switchDepth_);
-    if (depth > limit + slack)
-        return 1;
-    return ppo2AtDepth < hypoxicPPO2 ? -1 : 0;
+        return usabilityFor(ppo2, maximumPPO2 + slack);
+    const double limit = std::min(getMaximumOperatingDepth(switchPPO2, water), switchDepth_);
+    return depth > limit + slack ? GasUsability::TooRich : usabilityFor(ppo2, INFINITY);
 }
 
-int GasBlend::compareForDepth(const GasBlend& other, double depth, WaterType water, double surfacePressure,
-                              double maximumPPO2, double switchPPO2) const {
-    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
-    const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);
-    const int status = usabilityAtDepth(depth, ppo2, water, surfacePressure, maximumPPO2, switchPPO2);
-    const int otherStatus =
-        other.usabilityAtDepth(depth, otherPPO2, water, surfacePressure, maximumPPO2, switchPPO2);
-    if (status != otherStatus) {
-        // Usable before too rich before hypoxic.
-        const auto rank = [](int usability) { return usability == 0 ? 0 : usability > 0 ? 1 : 2; };
-        return threeWay(rank(status), rank(otherStatus));
-    }
-    return status > 0 ? threeWay(ppo2, otherPPO2) : threeWay(otherPPO2, ppo2);
+std::weak_ordering GasBlend::compareForDepth(const GasBlend& other, double depth, WaterColumn water,
+                                             double maximumPPO2, double switchPPO2) const {
+    const GasUsability usability = usabilityAtDepth(depth, water, maximumPPO2, switchPPO2);
+    const GasUsability otherUsability = other.usabilityAtDepth(depth, water, maximumPPO2, switchPPO2);
+    const auto rank = [](GasUsability value) {
+        return value == GasUsability::Usable ? 0 : value == GasUsability::TooRich ? 1 : 2;
+    };
+    if (usability != otherUsability)
+        return rank(usability) <=> rank(otherUsability);
+    const auto byOxygen = std::weak_order(oxygenFraction_, other.oxygenFraction_);
+    return usability == GasUsability::TooRich ? byOxygen : 0 <=> byOxygen;
 }
 
-int GasBlend::compareForGasSwitch(const GasBlend& other, double depth, WaterType water,
-                                  double surfacePressure) const {
+std::weak_ordering GasBlend::compareForGasSwitch(const GasBlend& other, double depth,
+                                                 WaterColumn water) const {
     constexpr double maximumPPO2 = 1.4, endDepth = 60, furthestBelow = 1000;
-    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
-    const double ppo2 = getPPO2AtPressure(pressure), otherPPO2 = other.getPPO2AtPressure(pressure);
-    const int status = rangeStatus(ppo2, hypoxicPPO2, maximumPPO2);
-    const int otherStatus = rangeStatus(otherPPO2, hypoxicPPO2, maximumPPO2);
-    if (status != otherStatus) {
-        // Usable before hypoxic before too rich.
-        const auto rank = [](int usability) { return usability == 0 ? 0 : usability < 0 ? 1 : 2; };
-        return threeWay(rank(status), rank(otherStatus));
-    }
-    if (status == 0) {
+    const double pressure = absolutePressureAtDepth(depth, water);
+    const GasUsability usability = usabilityFor(getPPO2AtPressure(pressure), maximumPPO2);
+    const GasUsability otherUsability = usabilityFor(other.getPPO2AtPressure(pressure), maximumPPO2);
+    if (usability != otherUsability)
+        return usability <=> otherUsability;
+    if (usability == GasUsability::Usable) {
         const auto rangeBelow = [&](const GasBlend& gas) {
-            const GasDepthLimits limits = gas.getDepthLimits(maximumPPO2, endDepth, water, surfacePressure);
-            if (std::isnan(limits.maximumDepth)) // no range; a NaN would leave the order undefined
+            const GasDepthLimits limits = gas.getDepthLimits(maximumPPO2, endDepth, water);
+            if (std::isnan(limits.maximumDepth))
                 return 0.0;
             return std::max(0.0, std::min(limits.maximumDepth, depth + furthestBelow) -
                                      std::max(limits.minimumDepth, depth));
         };
-        if (const int order = threeWay(rangeBelow(other), rangeBelow(*this)))
+        if (const auto order = std::weak_order(rangeBelow(other), rangeBelow(*this)); order != 0)
             return order;
     }
+    const auto byOxygen = std::weak_order(oxygenFraction_, other.oxygenFraction_);
     // At altitude even air is hypoxic at the surface, and yet the best there is.
-    return status < 0 ? threeWay(otherPPO2, ppo2) : threeWay(ppo2, otherPPO2);
+    return usability == GasUsability::TooLean ? 0 <=> byOxygen : byOxygen;
 }
 
 int compareGasBlendsByOxygen(const NN<BaseObject>& a, const NN<BaseObject>& b) {

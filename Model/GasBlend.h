@@ -3,6 +3,8 @@
 #include "Model/DiveModelObjectAbstract.h"
 #include "Model/DivePhysics.h"
 
+#include <compare>
+
 // The depths between which a gas can be breathed, in whole metres; all NaN when there are none.
 struct GasDepthLimits {
     double maximumPPO2;       // atm, as asked
@@ -12,6 +14,9 @@ struct GasDepthLimits {
     double maximumDepth;
     double maximumDepthAt16; // for a ppO2 of 1.6
 };
+
+// At a depth; the better ones first. TooRich is also a gas below the user's switch depth for it.
+enum class GasUsability : uint8_t { Usable, TooLean, TooRich };
 
 // A breathing gas: oxygen and helium fractions from 0 to 1, the rest nitrogen. Depths in m, pressures in Pa,
 // partial pressures in atm. Two gases are equal when their names are.
@@ -43,33 +48,28 @@ public:
     // The ambient pressure counts in steps of 0.01 atm.
     double getPPO2AtPressure(double pressure) const;
     double getPressureForPPO2(double ppo2) const;
-    double getMaximumOperatingDepth(double ppo2, WaterType water, double surfacePressure) const;
+    double getMaximumOperatingDepth(double ppo2, WaterColumn water) const;
     // The smaller of the user's switch depth and the maximum operating depth, which is rounded to the stop
     // step unless that is 0; NaN without a switch depth.
-    double getEffectiveSwitchDepth(double ppo2, WaterType water, double surfacePressure,
-                                   double stopStep) const;
-    GasDepthLimits getDepthLimits(double maximumPPO2, double endDepth, WaterType water,
-                                  double surfacePressure) const;
+    double getEffectiveSwitchDepth(double ppo2, WaterColumn water, double stopStep) const;
+    GasDepthLimits getDepthLimits(double maximumPPO2, double endDepth, WaterColumn water) const;
     // With a setpoint above 0 the loop's inert gas is in the proportion of this gas.
-    double getEquivalentAirDepth(double depth, WaterType water, double surfacePressure,
-                                 double setPoint) const;
-    double getEquivalentNarcoticDepth(double depth, WaterType water, double surfacePressure,
-                                      double setPoint) const;
+    double getEquivalentAirDepth(double depth, WaterColumn water, double setPoint) const;
+    double getEquivalentNarcoticDepth(double depth, WaterColumn water, double setPoint) const;
     // Whether a switch from the other gas raises an inert gas by more than 0.5 atm; `difference` is the
     // larger rise.
-    bool isCounterDiffusionRisk(const GasBlend& other, double depth, WaterType water, double surfacePressure,
-                                bool isEnabled, double& difference) const;
+    bool isCounterDiffusionRisk(const GasBlend& other, double depth, WaterColumn water, bool isEnabled,
+                                double& difference) const;
     double getSurfaceDensity() const; // kg/l at 1 atm
 
-    // 0 usable, -1 hypoxic, 1 too deep or too rich.
-    int usabilityAtDepth(double depth, double ppo2AtDepth, WaterType water, double surfacePressure,
-                         double maximumPPO2, double switchPPO2) const;
-    // Negative when this gas goes first: the richest usable one, or for a switch the one that is usable
-    // furthest down.
-    int compareForDepth(const GasBlend& other, double depth, WaterType water, double surfacePressure,
-                        double maximumPPO2, double switchPPO2) const;
-    int compareForGasSwitch(const GasBlend& other, double depth, WaterType water,
-                            double surfacePressure) const;
+    // A gas with a switch depth may be breathed up to the second limit.
+    GasUsability usabilityAtDepth(double depth, WaterColumn water, double maximumPPO2,
+                                  double switchPPO2) const;
+    // Less when this gas goes first: the richest usable one, or for a switch the one that is usable furthest
+    // down.
+    std::weak_ordering compareForDepth(const GasBlend& other, double depth, WaterColumn water,
+                                       double maximumPPO2, double switchPPO2) const;
+    std::weak_ordering compareForGasSwitch(const GasBlend& other, double depth, WaterColumn water) const;
 
     // DiveModelObjectAbstract
     bool validate(const NN<BaseDictionary>& errors) const override;

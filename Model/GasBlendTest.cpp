@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 
 namespace {
+constexpr WaterColumn water{WaterType::Salt, standardAtmosphere};
+
 PN<GasBlend> named(const char* name) {
     return GasBlend::fromName(BaseString::stringWithBytes(name));
 }
@@ -70,8 +72,7 @@ TEST(GasBlendTest, storedFractionsAreCheckedAsTheyAre) {
 TEST(GasBlendTest, knowsWhereItCanBeBreathed) {
     BaseAutoreleasePool pool;
     const auto limits = [](double oxygen, double helium, double endDepth = 30) {
-        return makeObject<GasBlend>(oxygen, helium)
-            ->getDepthLimits(1.4, endDepth, WaterType::Salt, standardAtmosphere);
+        return makeObject<GasBlend>(oxygen, helium)->getDepthLimits(1.4, endDepth, water);
     };
     EXPECT_EQ(limits(0.32, 0, 60).minimumDepth, 0);
     EXPECT_EQ(limits(0.32, 0, 60).maximumDepth, 34);
@@ -81,15 +82,13 @@ TEST(GasBlendTest, knowsWhereItCanBeBreathed) {
     EXPECT_TRUE(std::isnan(limits(0.02, 0).maximumDepth));
 
     const auto oxygen = makeObject<GasBlend>(1.0, 0.0), nitrox = makeObject<GasBlend>(0.32, 0.0);
-    EXPECT_EQ(oxygen->getEquivalentAirDepth(6, WaterType::Salt, standardAtmosphere, 0), 0);
+    EXPECT_EQ(oxygen->getEquivalentAirDepth(6, water, 0), 0);
     EXPECT_NEAR(nitrox->getPPO2AtPressure(141000), 1.39 * 0.32, 1e-12);
     // On a loop the diluent's inert gases share what the setpoint leaves.
     const auto trimix = makeObject<GasBlend>(0.2, 0.4);
-    const double pressure = absolutePressureAtmAtDepth(50, WaterType::Salt, standardAtmosphere);
-    EXPECT_NEAR(
-        trimix->getEquivalentNarcoticDepth(50, WaterType::Salt, standardAtmosphere, 1.3),
-        depthFromAbsolutePressureAtm(pressure - (pressure - 1.3) / 2, WaterType::Salt, standardAtmosphere),
-        1e-9);
+    const double pressure = absolutePressureAtmAtDepth(50, water);
+    EXPECT_NEAR(trimix->getEquivalentNarcoticDepth(50, water, 1.3),
+                depthFromAbsolutePressureAtm(pressure - (pressure - 1.3) / 2, water), 1e-9);
 }
 
 // What sorts gases must be an order, also for those that can't be breathed anywhere.
@@ -102,15 +101,15 @@ TEST(GasBlendTest, comparesConsistently) {
                 gases.push_back(makeObject<GasBlend>(oxygen, helium));
     for (const double depth : {0.0, 6.0, 21.0, 45.0, 100.0, 250.0}) {
         const auto forDepth = [&](const GasBlend& a, const GasBlend& b) {
-            return a.compareForDepth(b, depth, WaterType::Salt, standardAtmosphere, 1.4, 1.6);
+            return a.compareForDepth(b, depth, water, 1.4, 1.6);
         };
         const auto forSwitch = [&](const GasBlend& a, const GasBlend& b) {
-            return a.compareForGasSwitch(b, depth, WaterType::Salt, standardAtmosphere);
+            return a.compareForGasSwitch(b, depth, water);
         };
         const auto expectOrder = [&](const auto& compare) {
             for (const auto& a : gases)
                 for (const auto& b : gases) {
-                    ASSERT_EQ(compare(*a, *b), -compare(*b, *a));
+                    ASSERT_EQ(compare(*a, *b), 0 <=> compare(*b, *a));
                     for (const auto& c : gases)
                         ASSERT_FALSE(compare(*a, *b) <= 0 && compare(*b, *c) <= 0 && compare(*a, *c) > 0)
                             << depth << " m: " << a->getName()->text() << ", " << b->getName()->text() << ", "

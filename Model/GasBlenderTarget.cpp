@@ -6,7 +6,7 @@
 #include "Model/GasBlend.h"
 
 namespace {
-constexpr WaterType water = WaterType::Salt;
+constexpr WaterColumn water{WaterType::Salt, standardAtmosphere};
 
 double number(const ApiHandlerContext& context, KeyRef key, double defaultValue) {
     return BaseDictionary::doubleForKey(context.parameters, key, defaultValue);
@@ -25,7 +25,7 @@ PN<BaseDictionary> gasLimitsDictionary(const GasFractions& mix, double maximumPP
         return nullptr;
     const GasBlend gas(mix.oxygen, mix.helium);
     const auto wholeDepth = [&](double ppo2) {
-        return std::floor(gas.getMaximumOperatingDepth(ppo2, water, standardAtmosphere) + 0.001);
+        return std::floor(gas.getMaximumOperatingDepth(ppo2, water) + 0.001);
     };
     constexpr double endDepth = 30;
     const double maximumDepth = wholeDepth(maximumPPO2);
@@ -33,8 +33,8 @@ PN<BaseDictionary> gasLimitsDictionary(const GasFractions& mix, double maximumPP
         {"identifier", gas.getName()},
         {"max_depth", maximumDepth},
         {"max_depth_deco", wholeDepth(decompressionPPO2)},
-        {"min_depth", gas.getDepthLimits(maximumPPO2, endDepth, water, standardAtmosphere).minimumDepth},
-        {"end_at_max_depth", gas.getEquivalentNarcoticDepth(maximumDepth, water, standardAtmosphere, 0)},
+        {"min_depth", gas.getDepthLimits(maximumPPO2, endDepth, water).minimumDepth},
+        {"end_at_max_depth", gas.getEquivalentNarcoticDepth(maximumDepth, water, 0)},
         {"density_at_max_depth", gas.getSurfaceDensity() * 1000 * maximumPPO2 / mix.oxygen},
     });
 }
@@ -90,7 +90,7 @@ void findBestMix(ApiHandlerContext& context) {
         return;
     }
     const GasBlend gas(mix.oxygen, mix.helium);
-    const double pressure = absolutePressureAtmAtDepth(depth, water, standardAtmosphere);
+    const double pressure = absolutePressureAtmAtDepth(depth, water);
     const auto warnings = makeObject<BaseArray>();
     if (isHypoxicAtSurface(mix))
         warnings->addObject("HYPOXIC"_S);
@@ -100,7 +100,7 @@ void findBestMix(ApiHandlerContext& context) {
                     {{"identifier", gas.getName()}, {"o2", mix.oxygen}, {"he", mix.helium}})},
         {"at_depth", BaseDictionary::dictionaryWithKeysAndValues(
                          {{"ppo2", mix.oxygen * pressure},
-                          {"end", gas.getEquivalentNarcoticDepth(depth, water, standardAtmosphere, 0)},
+                          {"end", gas.getEquivalentNarcoticDepth(depth, water, 0)},
                           {"density", gas.getSurfaceDensity() * 1000 * pressure}})},
         {"warnings", warnings},
     });

@@ -13,8 +13,7 @@ using Conditions = GasManager::Conditions;
 
 // In whole metres; NaN for a gas that cannot be breathed at any depth.
 double maximumDepth(const GasBlend& gas, double maximumPPO2, const Conditions& conditions) {
-    return gas.getDepthLimits(maximumPPO2, narcoticLimit, conditions.water, conditions.surfacePressure)
-        .maximumDepth;
+    return gas.getDepthLimits(maximumPPO2, narcoticLimit, conditions.water).maximumDepth;
 }
 
 double stopAtOrAbove(double depth, const Conditions& conditions) {
@@ -23,22 +22,19 @@ double stopAtOrAbove(double depth, const Conditions& conditions) {
 
 // Whether a diver who goes down has to leave the gas before the first stop depth on the way.
 bool isTooRichBelow(const GasBlend& gas, double startDepth, double endDepth, const Conditions& conditions) {
-    return endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water,
-                                                   conditions.surfacePressure) &&
+    return endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water) &&
            !(stopAtOrAbove(maximumDepth(gas, conditions.maximumPPO2, conditions), conditions) > startDepth);
 }
 
 bool isHypoxic(const GasBlend& gas, double depth, const Conditions& conditions) {
-    return gas.getDepthLimits(conditions.maximumPPO2, narcoticLimit, conditions.water,
-                              conditions.surfacePressure)
-               .minimumDepthAt016 > depth;
+    return gas.getDepthLimits(conditions.maximumPPO2, narcoticLimit, conditions.water).minimumDepthAt016 >
+           depth;
 }
 
 // NaN when there is none on the way to the end depth.
 double ascentSwitchDepth(const GasBlend& gas, double endDepth, const Conditions& conditions) {
     if (!std::isnan(gas.getSwitchDepth()))
-        return gas.getEffectiveSwitchDepth(conditions.maximumRichPPO2, conditions.water,
-                                           conditions.surfacePressure, conditions.stopStep);
+        return gas.getEffectiveSwitchDepth(conditions.maximumRichPPO2, conditions.water, conditions.stopStep);
     const bool isRich = gas.getOxygenFraction() >= richOxygenFraction;
     const double deepest =
         maximumDepth(gas, isRich ? conditions.maximumRichPPO2 : conditions.maximumPPO2, conditions);
@@ -68,18 +64,15 @@ NN<GasBlends> sorted(const NN<GasBlends>& gases, Comparator comparator) {
 
 // Sorted copies
 
-NN<GasBlends> GasManager::sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterType water,
-                                              double surfacePressure) {
-    return sorted(gases, [=](const GasBlend& a, const GasBlend& b) {
-        return a.compareForGasSwitch(b, depth, water, surfacePressure);
-    });
+NN<GasBlends> GasManager::sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterColumn water) {
+    return sorted(
+        gases, [=](const GasBlend& a, const GasBlend& b) { return a.compareForGasSwitch(b, depth, water); });
 }
 
-NN<GasBlends> GasManager::gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterType water,
-                                                  double surfacePressure, double maximumPPO2,
-                                                  double switchPPO2) {
+NN<GasBlends> GasManager::gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterColumn water,
+                                                  double maximumPPO2, double switchPPO2) {
     return sorted(gases, [=](const GasBlend& a, const GasBlend& b) {
-        return a.compareForDepth(b, depth, water, surfacePressure, maximumPPO2, switchPPO2);
+        return a.compareForDepth(b, depth, water, maximumPPO2, switchPPO2);
     });
 }
 
@@ -92,8 +85,7 @@ std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double en
                                                     const Conditions& conditions) {
     PN<GasBlend> gas = currentGas;
     if (!gas || isTooRichBelow(*gas, startDepth, endDepth, conditions))
-        gas = GasBlends::objectAtIndex(
-            sortedGasesForDepth(gases, startDepth, conditions.water, conditions.surfacePressure), 0);
+        gas = GasBlends::objectAtIndex(sortedGasesForDepth(gases, startDepth, conditions.water), 0);
     std::vector<Leg> legs;
     double depth = startDepth;
     while (gas) {
@@ -140,9 +132,7 @@ NN<GasBlend> GasManager::bestGasForTravel(const NN<GasBlend>& currentGas, const 
         const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
         if (!(endDepth > deepest))
             return currentGas;
-        return GasBlends::objectAtIndex(
-                   sortedGasesForDepth(gases, deepest, conditions.water, conditions.surfacePressure), 0)
-            .nonNull();
+        return GasBlends::objectAtIndex(sortedGasesForDepth(gases, deepest, conditions.water), 0).nonNull();
     }
     constexpr double decompressionDepth = 21, decompressionPPO2 = 1.6;
     const double richGasDepth = deepestRichGasDepth(gases, conditions);
@@ -152,10 +142,8 @@ NN<GasBlend> GasManager::bestGasForTravel(const NN<GasBlend>& currentGas, const 
         if (depth <= richGasDepth)
             limit = std::max(limit, conditions.maximumRichPPO2);
         const NN<GasBlend> best =
-            GasBlends::objectAtIndex(gasesByUsabilityAtDepth(gases, depth, conditions.water,
-                                                             conditions.surfacePressure, limit,
-                                                             conditions.maximumRichPPO2),
-                                     0)
+            GasBlends::objectAtIndex(
+                gasesByUsabilityAtDepth(gases, depth, conditions.water, limit, conditions.maximumRichPPO2), 0)
                 .nonNull();
         if (!isEqualObjects(best, currentGas))
             return best;
@@ -180,9 +168,8 @@ NN<GasBlends> GasManager::bottomGases() const {
     constexpr double lowestPPO2 = 0.18, highestPPO2 = 1.4;
     const PN<DiveInstruction> deepest = dive_->getDeepestInstruction();
     const double depth = deepest ? deepest->getDepth() : 0;
-    const WaterType water = dive_->getWaterType();
-    const double surfacePressure = dive_->getSurfacePressure();
-    const double pressure = absolutePressureAtDepth(depth, water, surfacePressure);
+    const WaterColumn water = dive_->getWater();
+    const double pressure = absolutePressureAtDepth(depth, water);
     const NN<GasBlends> usable = gasesThat(dive_->getGasBlendsAvailable(), [=](const GasBlend& gas) {
         const double ppo2 = gas.getPPO2AtPressure(pressure);
         return ppo2 > lowestPPO2 && ppo2 <= highestPPO2;
@@ -196,8 +183,7 @@ NN<GasBlends> GasManager::bottomGases() const {
         return usable;
     }
     const auto rank = [=, setPoint = parameters_->getSetPointBottom()](const GasBlend& gas) {
-        return std::pair(gas.getEquivalentNarcoticDepth(depth, water, surfacePressure, setPoint),
-                         gas.getOxygenFraction());
+        return std::pair(gas.getEquivalentNarcoticDepth(depth, water, setPoint), gas.getOxygenFraction());
     };
     return sorted(usable, [&](const GasBlend& a, const GasBlend& b) { return rank(a) < rank(b); });
 }

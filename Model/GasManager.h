@@ -12,8 +12,7 @@ class GasManager final : public BaseObject {
 public:
     // What the choice of a gas depends on, apart from the gases.
     struct Conditions {
-        WaterType water;
-        double surfacePressure;
+        WaterColumn water;
         double maximumPPO2;     // of a gas with less than 50 % oxygen
         double maximumRichPPO2; // of the others, and at a user's switch depth
         double stopStep;
@@ -47,11 +46,9 @@ public:
 
     // Sorted copies: for a switch the gas that is usable furthest down goes first, by usability the richest
     // usable one.
-    static NN<GasBlends> sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterType water,
-                                             double surfacePressure);
-    static NN<GasBlends> gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterType water,
-                                                 double surfacePressure, double maximumPPO2,
-                                                 double switchPPO2);
+    static NN<GasBlends> sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterColumn water);
+    static NN<GasBlends> gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterColumn water,
+                                                 double maximumPPO2, double switchPPO2);
 
     // Candidates from the gases of the dive, the best first, as new lists.
     NN<GasBlends> bottomGases() const; // at least one

@@ -3,7 +3,7 @@
 #include <gtest/gtest.h>
 
 namespace {
-constexpr GasManager::Conditions conditions{WaterType::Salt1030, standardAtmosphere, 1.4, 1.6, 3};
+constexpr GasManager::Conditions conditions{{WaterType::Salt1030, standardAtmosphere}, 1.4, 1.6, 3};
 
 NN<GasBlends> gasesNamed(std::initializer_list<const char*> names) {
     const NN<GasBlends> gases = makeObject<GasBlends>();

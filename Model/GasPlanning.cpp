@@ -182,9 +182,9 @@ void accumulateRockBottom(const ComputedDive& dive, const GasPlanningSettings& s
     constexpr double minimumStopDepth = 5;
     if (shallowStopTime < minimumStopTime) {
         const Phase& last = *phases.back();
-        add(last,
-            (minimumStopTime - shallowStopTime) * stressedRate *
-                absolutePressureAtmAtDepth(minimumStopDepth, settings.waterType, last.getSurfacePressure()));
+        add(last, (minimumStopTime - shallowStopTime) * stressedRate *
+                      absolutePressureAtmAtDepth(minimumStopDepth,
+                                                 {settings.waterType, last.getSurfacePressure()}));
     }
     for (const auto& [gas, litres] : needs)
         rockBottom[gas] = std::max(rockBottom[gas], litres);

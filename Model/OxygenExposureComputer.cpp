@@ -56,7 +56,7 @@ double OxygenExposureComputer::effectivePPO2(double openCircuitPPO2, double setP
 
 OxygenExposureComputer::Exposure OxygenExposureComputer::exposureForPhase(const Phase& phase) const {
     const auto exposureAt = [&](double depth, double duration) {
-        const double ambient = absolutePressureAtmAtDepth(depth, water_, surfacePressure_);
+        const double ambient = absolutePressureAtmAtDepth(depth, water_);
         const double ppo2 = effectivePPO2(phase.getGasBlend()->getOxygenFraction() * ambient,
                                           phase.getCCRSetPoint(), ambient);
         return Exposure{cnsForExposure(ppo2, duration), otuForExposure(ppo2, duration)};

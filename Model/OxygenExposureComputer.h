@@ -8,8 +8,7 @@ class Phase;
 // Limits by ppO2 (atm) come from a table, linear between rows; above 1.65 atm the rate is fixed. Times in s.
 class OxygenExposureComputer final : public BaseObject {
 public:
-    OxygenExposureComputer(double surfacePressure, WaterType water)
-        : surfacePressure_(surfacePressure), water_(water) {}
+    explicit OxygenExposureComputer(WaterColumn water) : water_(water) {}
 
     static double cnsForExposure(double ppo2, double duration);
     static double otuForExposure(double ppo2, double duration);
@@ -25,9 +24,8 @@ public:
     Exposure exposureForPhase(const Phase& phase) const;
     void applyToPhase(Phase& phase) const;
 
-    double getSurfacePressure() const { return surfacePressure_; }
+    double getSurfacePressure() const { return water_.surfacePressure; }
 
 private:
-    const double surfacePressure_; // Pa
-    const WaterType water_;
+    const WaterColumn water_;
 };

@@ -26,7 +26,7 @@ TEST(OxygenExposureComputer, countsTowardsThePublishedLimits) {
 
 TEST(OxygenExposureComputer, followsThePhase) {
     BaseAutoreleasePool pool;
-    const auto computer = makeObject<Computer>(standardAtmosphere, WaterType::Salt1030);
+    const auto computer = makeObject<Computer>(WaterColumn{WaterType::Salt1030, standardAtmosphere});
     const auto exposure = [&](double start, double end, double setPoint) {
         const NN<Phase> phase = makeObject<Phase>(Phase::Segment{
             .startDepth = start, .endDepth = end, .duration = 600, .surfacePressure = standardAtmosphere});
@@ -35,7 +35,7 @@ TEST(OxygenExposureComputer, followsThePhase) {
     };
     const auto cnsAt = [](double depth, double fraction) {
         return Computer::cnsForExposure(
-            fraction * absolutePressureAtmAtDepth(depth, WaterType::Salt1030, standardAtmosphere), 600);
+            fraction * absolutePressureAtmAtDepth(depth, {WaterType::Salt1030, standardAtmosphere}), 600);
     };
     EXPECT_NEAR(exposure(40, 40, 0), cnsAt(40, 0.21), 1e-12); // on air
     EXPECT_NEAR(exposure(40, 40, 1.3), Computer::cnsForExposure(1.3, 600), 1e-12);

@@ -26,18 +26,17 @@ double Phase::getStopDurationIncludingAscent() const {
 
 double Phase::getGasVolumeAtRate(double rate, WaterType water) const {
     const double meanDepth = (segment_.startDepth + segment_.endDepth) * 0.5;
-    return segment_.duration * absolutePressureAtmAtDepth(meanDepth, water, segment_.surfacePressure) * rate;
+    return segment_.duration * absolutePressureAtmAtDepth(meanDepth, {water, segment_.surfacePressure}) *
+           rate;
 }
 
-void Phase::setGasBlend(const NN<GasBlend>& gas, WaterType water) {
-    waterType_ = water;
+void Phase::setGasBlend(const NN<GasBlend>& gas, WaterType waterType) {
+    waterType_ = waterType;
     gasAndVolume_->setGasBlend(gas);
     const double depth = getMaxDepth();
-    segment_.maximumPPO2 =
-        gas->getPPO2AtPressure(absolutePressureAtDepth(depth, water, segment_.surfacePressure));
-    equivalentAirDepth_ = gas->getEquivalentAirDepth(depth, water, segment_.surfacePressure, setPoint_);
-    equivalentNarcoticDepth_ =
-        gas->getEquivalentNarcoticDepth(depth, water, segment_.surfacePressure, setPoint_);
+    segment_.maximumPPO2 = gas->getPPO2AtPressure(absolutePressureAtDepth(depth, water()));
+    equivalentAirDepth_ = gas->getEquivalentAirDepth(depth, water(), setPoint_);
+    equivalentNarcoticDepth_ = gas->getEquivalentNarcoticDepth(depth, water(), setPoint_);
 }
 
 void Phase::setGradientFactors(double atStart, double atEnd) {
@@ -81,7 +80,7 @@ void Phase::getWarnings() {
 
 void Phase::checkPPO2(double depth, const char* place) {
     constexpr double criticallyHigh = 1.6500000000000001, critical = 0.16, low = 0.18, high = 1.45;
-    const double pressure = absolutePressureAtDepth(depth, waterType_, segment_.surfacePressure);
+    const double pressure = absolutePressureAtDepth(depth, water());
     const GasBlend& gas = *getGasBlend();
     const double ppo2 = gas.getPPO2AtPressure(pressure);
     const auto warn = [&](ValidationSeverity severity, const char* key, double value) {
@@ -113,8 +112,7 @@ void Phase::checkPPO2(double depth, const char* place) {
 
 void Phase::checkEND(double depth, const char* place) {
     constexpr double tooDeep = 56, deep = 40;
-    const double narcoticDepth =
-        getGasBlend()->getEquivalentNarcoticDepth(depth, waterType_, segment_.surfacePressure, setPoint_);
+    const double narcoticDepth = getGasBlend()->getEquivalentNarcoticDepth(depth, water(), setPoint_);
     if (narcoticDepth > deep)
         addIssueWithText(narcoticDepth > tooDeep ? ValidationSeverity::Warning : ValidationSeverity::Info,
                          BaseString::stringWithFormat("END_OVER_THAN|(%.1f m)|%s", narcoticDepth, place));
@@ -123,7 +121,7 @@ void Phase::checkEND(double depth, const char* place) {
 void Phase::checkGasDensity(double depth, const char* place) {
     constexpr double tooDense = 6.2, dense = 5.2; // g/l
     const GasBlend& gas = *getGasBlend();
-    const double ambient = absolutePressureAtmAtDepth(depth, waterType_, segment_.surfacePressure);
+    const double ambient = absolutePressureAtmAtDepth(depth, water());
     double oxygen = gas.getOxygenFraction() * ambient;
     double nitrogen = gas.getNitrogenFraction() * ambient;
     double helium = gas.getHeliumFraction() * ambient;
@@ -134,7 +132,7 @@ void Phase::checkGasDensity(double depth, const char* place) {
         nitrogen *= share;
         helium *= share;
     }
-    const double density = (oxygen * 0.001429 + nitrogen * 0.0012506 + helium * 0.0001785) * 1000;
+    const double density = gasDensity(oxygen, nitrogen, helium) * 1000;
     if (density > tooDense)
         addIssueWithText(ValidationSeverity::Warning,
                          BaseString::stringWithFormat("GAS_DENSITY_TOO_HIGH|(%.1f g/l)|%s", density, place));
@@ -149,8 +147,8 @@ void Phase::checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas) {
     constexpr double criticalRise = 1.0; // atm
     const GasBlend& gas = *getGasBlend();
     double rise = 0;
-    if (gas.isCounterDiffusionRisk(*previousGas, segment_.startDepth, waterType_, segment_.surfacePressure,
-                                   segment_.isInDecompressionZone, rise))
+    if (gas.isCounterDiffusionRisk(*previousGas, segment_.startDepth, water(), segment_.isInDecompressionZone,
+                                   rise))
         addIssueWithText(rise > criticalRise ? ValidationSeverity::Error : ValidationSeverity::Warning,
                          "ICD_INNER_EAR_DCS"_S);
     if (gas.getHeliumFraction() > previousGas->getHeliumFraction())
@@ -161,7 +159,7 @@ void Phase::checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas) {
 void Phase::checkTissuesOverLimit() {
     constexpr double longestStep = 15; // s
     const double duration = segment_.duration;
-    const double ambient = absolutePressureAtDepth(segment_.startDepth, waterType_, segment_.surfacePressure);
+    const double ambient = absolutePressureAtDepth(segment_.startDepth, water());
     const NN<Tissues> tissues = uncheckedCast<Tissues>(tissues_->copy()).nonNull();
     bool isOverGradientFactor = false;
     for (double time = longestStep; time < duration; time += longestStep) {

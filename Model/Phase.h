@@ -53,7 +53,7 @@ public:
     double getGasVolumeAtRate(double rate, WaterType water) const;
 
     void setGasBlend(const NN<GasBlend>& gas,
-                     WaterType water); // after the setpoint, which counts for the END
+                     WaterType waterType); // after the setpoint, which counts for the END
     void setCCRSetPoint(double setPoint) { setPoint_ = setPoint; }
     void setGradientFactors(double atStart, double atEnd);
     void setGasVolume(double litres) { gasAndVolume_->setVolume(litres); }
@@ -81,6 +81,7 @@ public:
     copy(CopyMode mode = CopyMode::Deep) const override; // without gas, tissues and exposure
 
 private:
+    WaterColumn water() const { return {waterType_, segment_.surfacePressure}; }
     void checkPPO2(double depth, const char* place);
     void checkEND(double depth, const char* place);
     void checkGasDensity(double depth, const char* place);

@@ -65,7 +65,7 @@ void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start
         reset();
     const PN<ComputedDive> previous = ComputedDives::lastObject(computedDives_);
     dive_ = dive;
-    surfacePressure_ = dive->getSurfacePressure();
+    water_ = dive->getWater();
     gasManager_ = makeObject<GasManager>(parameters_, dive);
     computedDive_ = makeObject<ComputedDive>();
     computedDive_->setWaterType(dive->getWaterType());
@@ -158,7 +158,7 @@ void SaturationComputer::bailOut() {
 
 namespace {
 double inWholeFeet(double metres) {
-    return std::round(metres * 3.280839895013123);
+    return std::round(metres / foot);
 }
 } // namespace
 
@@ -194,9 +194,7 @@ void SaturationComputer::runInstruction(double depth, double duration, const PN<
         addPhase(PhaseType::Level, depth, duration);
     }
     if (depth == 0)
-        computedDive_->finishComputation(
-            *makeObject<OxygenExposureComputer>(surfacePressure_, dive_->getWaterType()),
-            *requiredGasComputer_);
+        computedDive_->finishComputation(*makeObject<OxygenExposureComputer>(water_), *requiredGasComputer_);
 }
 
 // Phases
@@ -236,8 +234,7 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
         return {{depth, currentGas_}};
     return GasManager::travelLegs(currentDepth_, depth, currentGas_, isAscent ? nullptr : imposedGas_,
                                   dive_->getGasBlendsAvailable(),
-                                  {.water = dive_->getWaterType(),
-                                   .surfacePressure = surfacePressure_,
+                                  {.water = water_,
                                    .maximumPPO2 = maximumPPO2,
                                    .maximumRichPPO2 = parameters_->getMaxPPO2().deco,
                                    .stopStep = stops.step});
@@ -258,7 +255,7 @@ void SaturationComputer::addPhase(PhaseType type, double endDepth, double durati
                                          .startTime = runtime_,
                                          .endDepth = endDepth,
                                          .duration = duration,
-                                         .surfacePressure = surfacePressure_,
+                                         .surfacePressure = water_.surfacePressure,
                                          .mode = breathingMode_,
                                          .isInDecompressionZone = firstStopDepth_ > endDepth});
     if (type == PhaseType::DecoStop)
@@ -319,20 +316,19 @@ double SaturationComputer::setPoint() const {
 }
 
 double SaturationComputer::pressureAt(double depth) const {
-    return absolutePressureAtDepth(depth, dive_->getWaterType(), surfacePressure_);
+    return absolutePressureAtDepth(depth, water_);
 }
 
 bool SaturationComputer::isUsable(const GasBlend& gas, double depth, double maximumPPO2) const {
-    return gas.usabilityAtDepth(depth, gas.getPPO2AtPressure(pressureAt(depth)), dive_->getWaterType(),
-                                surfacePressure_, maximumPPO2, parameters_->getMaxPPO2().deco) == 0;
+    return gas.usabilityAtDepth(depth, water_, maximumPPO2, parameters_->getMaxPPO2().deco) ==
+           GasUsability::Usable;
 }
 
 PN<GasBlend> SaturationComputer::bestGasAt(double depth) const {
     const double maximumPPO2 = parameters_->getMaxPPO2().deco;
-    return GasBlends::objectAtIndex(
-        GasManager::gasesByUsabilityAtDepth(dive_->getGasBlendsAvailable(), depth, dive_->getWaterType(),
-                                            surfacePressure_, maximumPPO2, maximumPPO2),
-        0);
+    return GasBlends::objectAtIndex(GasManager::gasesByUsabilityAtDepth(dive_->getGasBlendsAvailable(), depth,
+                                                                        water_, maximumPPO2, maximumPPO2),
+                                    0);
 }
 
 // A dive in progress
@@ -345,7 +341,7 @@ SaturationComputer::CurrentDeco SaturationComputer::computeCurrentDiveDeco(const
     // Also a diver who has reached the surface is shown the stops that he has missed.
     constexpr double shallowest = 0.3; // m
     dive_ = dive;
-    surfacePressure_ = dive->getSurfacePressure();
+    water_ = dive->getWater();
     computedDive_ = makeObject<ComputedDive>();
     computedDive_->setWaterType(dive->getWaterType());
     computedDive_->setTissuesStartOfDive(tissues);

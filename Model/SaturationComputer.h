@@ -108,7 +108,7 @@ private:
     Owned<DiveParameters> dive_;
     Owned<GasManager> gasManager_;
     Owned<ComputedDive> computedDive_;
-    double surfacePressure_ = standardAtmosphere;
+    WaterColumn water_{};
     BreathingMode breathingMode_ = BreathingMode::OpenCircuit;
     SetPointPhase setPointPhase_ = SetPointPhase::FirstDescent;
     Owned<GasBlend> currentGas_; // the diluent on closed circuit

@@ -56,10 +56,10 @@ double SaturationComputer::clampedGradientFactorAtDepth(double depth) const {
 }
 
 double SaturationComputer::deepestCeiling(const NN<Tissues>& tissues, double gradientFactor) const {
-    double pressure = surfacePressure_;
+    double pressure = water_.surfacePressure;
     for (const auto& tissue : Tissues::items(tissues))
         pressure = std::max(pressure, tissue->getCeiling(gradientFactor));
-    return depthFromAbsolutePressure(pressure, dive_->getWaterType(), surfacePressure_);
+    return depthFromAbsolutePressure(pressure, water_);
 }
 
 // The way up

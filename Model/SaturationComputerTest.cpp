@@ -153,7 +153,6 @@ TEST(SaturationComputer, staysCloseToPublishedLimits) {
             << depth << " m";
 
     // The no-decompression limits of the US Navy Diving Manual, revision 7, which come from VVal-79.
-    constexpr double foot = 0.3048;
     constexpr double navy[][2] = {{40, 163}, {50, 92},  {60, 63},  {70, 48},  {80, 39}, {90, 33}, {100, 25},
                                   {110, 20}, {120, 15}, {130, 12}, {140, 10}, {150, 8}, {160, 7}, {190, 5}};
     for (const auto& [feet, minutes] : navy)

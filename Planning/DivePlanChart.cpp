@@ -71,7 +71,7 @@ void ChartSamples::addPhase(const Phase& phase) {
         TissueGroup::loadAllTissues(
             tissues,
             {.ambientPressure = absolutePressureAtDepth(usesMiddle ? (startDepth + endDepth) / 2 : startDepth,
-                                                        water_, surfacePressure),
+                                                        {water_, surfacePressure}),
              .nitrogenFraction = gas.getNitrogenFraction(),
              .heliumFraction = gas.getHeliumFraction(),
              .duration = stepTime,
@@ -90,7 +90,7 @@ void ChartSamples::addSample(double time, double depth, const NN<Tissues>& tissu
     depths_->addObject(depth);
     ceilingsAtFullGradient_->addObject(ceilingDepth(tissues, 1, surfacePressure));
     ceilings_->addObject(plannedCeiling(tissues, surfacePressure));
-    tissueDepths_->addObject(depthFromAbsolutePressure(highestTension, water_, surfacePressure));
+    tissueDepths_->addObject(depthFromAbsolutePressure(highestTension, {water_, surfacePressure}));
 }
 
 double ChartSamples::ceilingDepth(const NN<Tissues>& tissues, double gradientFactor,
@@ -98,7 +98,7 @@ double ChartSamples::ceilingDepth(const NN<Tissues>& tissues, double gradientFac
     double pressure = surfacePressure;
     for (const auto& tissue : Tissues::items(tissues))
         pressure = std::max(pressure, tissue->getCeiling(gradientFactor));
-    return depthFromAbsolutePressure(pressure, water_, surfacePressure);
+    return depthFromAbsolutePressure(pressure, {water_, surfacePressure});
 }
 
 // The gradient factor depends on the ceiling and the ceiling on the factor; a few rounds settle both.

@@ -21,10 +21,9 @@ PN<BaseString> levelGas(const DiveInstruction& level, const DiveParameters& dive
         return localized("kCCR"_S);
     PN<GasBlend> gas = level.getGasBlend();
     if (!gas)
-        gas = GasBlends::objectAtIndex(GasManager::sortedGasesForDepth(dive.getGasBlendsAvailable(),
-                                                                       level.getDepth(), dive.getWaterType(),
-                                                                       dive.getSurfacePressure()),
-                                       0);
+        gas = GasBlends::objectAtIndex(
+            GasManager::sortedGasesForDepth(dive.getGasBlendsAvailable(), level.getDepth(), dive.getWater()),
+            0);
     return gas ? PN<BaseString>(localized(gas->getName())) : nullptr;
 }
 

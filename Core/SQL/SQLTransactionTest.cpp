@@ -117,6 +117,54 @@ TEST_F(SQLTransactionTest, aFullDiskLeavesTheOldStateOrTheNewOne) {
     }
 }
 
+namespace {
+// A power cut brings back the files that SQLite has deleted since it last synced their folder.
+class PowerCut {
+public:
+    PowerCut() {
+        deleteFile = system.xGetSystemCall(&system, "unlink");
+        openFolder = system.xGetSystemCall(&system, "openDirectory");
+        system.xSetSystemCall(&system, "unlink", reinterpret_cast<sqlite3_syscall_ptr>(&deleteUnsynced));
+        system.xSetSystemCall(&system, "openDirectory", reinterpret_cast<sqlite3_syscall_ptr>(&syncFolder));
+    }
+    ~PowerCut() {
+        system.xSetSystemCall(&system, "unlink", deleteFile);
+        system.xSetSystemCall(&system, "openDirectory", openFolder);
+        if (!deleted.empty())
+            std::filesystem::rename(deleted + ".deleted", deleted);
+        deleted.clear();
+    }
+    PowerCut(const PowerCut&) = delete;
+    PowerCut& operator=(const PowerCut&) = delete;
+
+private:
+    static int deleteUnsynced(const char* path) {
+        deleted = path;
+        std::filesystem::rename(deleted, deleted + ".deleted");
+        return 0;
+    }
+    static int syncFolder(const char* file, int* descriptor) {
+        if (!deleted.empty())
+            std::filesystem::remove(deleted + ".deleted");
+        deleted.clear();
+        return reinterpret_cast<int (*)(const char*, int*)>(openFolder)(file, descriptor);
+    }
+
+    static inline std::string deleted; // "" for none
+    static inline sqlite3_syscall_ptr deleteFile, openFolder;
+    sqlite3_vfs& system = *sqlite3_vfs_find(nullptr);
+};
+} // namespace
+
+TEST_F(SQLTransactionTest, whatIsSavedOutlivesAPowerCut) {
+    const PN<SQLWrapper> log = openLog();
+    {
+        const PowerCut powerCut;
+        EXPECT_TRUE(addDive(log, "Reef"));
+    }
+    EXPECT_EQ(storedSites(), "Reef ");
+}
+
 // SQLite rolls everything back when the disk is full. What a caller adds all the same is not kept alone.
 TEST_F(SQLTransactionTest, takesNothingMoreOnceSQLiteHasRolledItBack) {
     const PN<SQLWrapper> log = openLog();

@@ -121,7 +121,16 @@ SQLWrapper::Condition SQLWrapper::examine(const SchemaStep& check) {
         PN<BaseString> journal;
         return executeQuery(self, "PRAGMA journal_mode = WAL;"_S, &journal) && journal->text() == "wal";
     };
-    return mode_ & SQLModeWAL && !passes(switchToWAL) ? Condition::Unreachable : Condition::Usable;
+    if (mode_ & SQLModeWAL && !passes(switchToWAL))
+        return Condition::Unreachable;
+
+    // SQLite ends a change by deleting its journal. Unless it then syncs the folder, a power cut can bring
+    // the journal back, which undoes the change.
+    const auto syncFolders = [](const NN<SQLWrapper>& self) {
+        return executeQuery(self, "PRAGMA synchronous = EXTRA"_S);
+    };
+    const bool isWritable = !(mode_ & SQLModeReadOnly);
+    return isWritable && !passes(syncFolders) ? Condition::Unreachable : Condition::Usable;
 }
 
 bool SQLWrapper::passes(FunctionRef<Step> step) {

@@ -2,8 +2,12 @@
 
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
+#include "Core/Utility/FunctionRef.h"
 
 #include <cassert>
+#include <optional>
+#include <span>
+#include <tuple>
 
 class BaseBuffer;
 class BaseDate;
@@ -50,6 +54,12 @@ public:
         place = std::move(value).nonNull();
         return true;
     }
+    template <SQLObject T>
+    bool storeIn(std::optional<NN<T>>& place) const {
+        if (PN<T> value = object<T>())
+            place.emplace(std::move(value));
+        return place.has_value();
+    }
 
 private:
     PN<BaseNumber> number(int storageClass) const;
@@ -80,6 +90,12 @@ template <class T>
 concept SQLContainerReference = ObjectReferenceArgument<T> &&
     SQLContainer<std::remove_pointer_t<decltype(std::declval<const T&>().get())>>;
 
+// A lambda whose parameters have types: not `auto`.
+template <class T>
+concept SQLRowFunction = requires {
+    &T::operator();
+};
+
 // What a statement that gives no row has done: `SQLCountChanges{&count}`.
 struct SQLCountChanges {
     int32_t* count;
@@ -99,6 +115,13 @@ struct SQLLastInsertRowId {
 //   &rows, &names                    every row, in a new array: a PN<BaseArray> of dictionaries, or the only
 //                                    column as a PN of a BaseTypedArray of BaseString or BaseNumber
 //   row, rows, names                 the same, added to a dictionary or an array of the caller
+//   [&](int64_t id, const PN<BaseString>& name) { ... }
+//                                    every row, one at a time: its columns are the function's parameters, of
+//                                    the types above. A function that answers false ends the query, which
+//                                    has then succeeded
+//
+// Other threads wait with their queries while such a function runs; its own go through. Each row has an
+// autorelease pool, so memory doesn't grow with their number.
 class SQLArgument {
 public:
     enum class Type : uint8_t {
@@ -111,6 +134,7 @@ public:
         Rows,
         Strings,
         Numbers,
+        Function,
     };
 
     SQLArgument() = default;
@@ -131,6 +155,13 @@ public:
     SQLArgument(PN<T>* newArray) : SQLArgument(ContainerType(), (*newArray = makeObject<T>()).get()) {}
     SQLArgument(PN<BaseDictionary>* newRow) : type_(Type::NewRow), place_(newRow) { *newRow = nullptr; }
 
+    template <SQLRowFunction T>
+    SQLArgument(const T& function)
+        : type_(Type::Function), place_(const_cast<T*>(&function)),
+          callWithRow_([](const void* target, ReadColumns read) {
+              return RowCall<decltype(&T::operator())>::run(*static_cast<const T*>(target), read);
+          }) {}
+
     Type type() const { return type_; }
     bool isContainer() const { return type_ >= Type::Row; }
 
@@ -142,8 +173,29 @@ public:
     T& place() const {
         return *static_cast<T*>(place_);
     }
+    // Runs the function with what `read` stores in a place for each of its parameters; answers whether it
+    // wants more.
+    using ReadColumns = FunctionRef<void(std::span<const SQLArgument> places)>;
+    bool callWithRow(ReadColumns read) const { return callWithRow_(place_, read); }
 
 private:
+    template <class T>
+    struct Parameter {
+        T value{};
+        const T& operator*() const { return value; }
+    };
+    template <class T>
+    struct Parameter<NN<T>> {
+        std::optional<NN<T>> value;
+        const NN<T>& operator*() const { return *value; }
+    };
+    template <class Signature>
+    struct RowCall;
+    template <class T, class Result, class... Parameters>
+    struct RowCall<Result (T::*)(Parameters...) const> {
+        static bool run(const T& function, ReadColumns read);
+    };
+
     struct ContainerType {};
     template <SQLContainer T>
     SQLArgument(ContainerType, T* container) : place_(container) {
@@ -163,4 +215,23 @@ private:
     FormatArgument value_;
     void* place_ = nullptr;
     bool (*storeColumn_)(const SQLColumn& column, void* place) = nullptr;
+    bool (*callWithRow_)(const void* function, ReadColumns read) = nullptr;
 };
+
+template <class T, class Result, class... Parameters>
+bool SQLArgument::RowCall<Result (T::*)(Parameters...) const>::run(const T& function, ReadColumns read) {
+    const BaseAutoreleasePool pool;
+    std::tuple<Parameter<std::remove_cvref_t<Parameters>>...> columns;
+    return std::apply(
+        [&](auto&... column) {
+            const SQLArgument places[] = {SQLArgument(&column.value)...};
+            read(places);
+            if constexpr (std::is_void_v<Result>) {
+                function(*column...);
+                return true;
+            } else {
+                return function(*column...);
+            }
+        },
+        columns);
+}

@@ -65,18 +65,18 @@ void SQLWrapper::error(const NN<BaseString>& message, const std::source_location
                        location);
 }
 
-bool SQLWrapper::execute(const PN<BaseString>& query, std::span<const SQLArgument> arguments) {
+SQLWrapper::Answer SQLWrapper::execute(const PN<BaseString>& query, std::span<const SQLArgument> arguments) {
     if (mode_ & SQLModeThrowExceptions)
         return run(query, arguments);
     try {
         return run(query, arguments);
     } catch (const SQLException& exception) {
         exception.log();
-        return false;
+        return Answer::Failed;
     }
 }
 
-bool SQLWrapper::run(const PN<BaseString>& query, std::span<const SQLArgument> arguments) {
+SQLWrapper::Answer SQLWrapper::run(const PN<BaseString>& query, std::span<const SQLArgument> arguments) {
     const std::lock_guard guard(lock_);
     currentQuery_ = query;
     if (!query)
@@ -86,17 +86,20 @@ bool SQLWrapper::run(const PN<BaseString>& query, std::span<const SQLArgument> a
     if (hasTransaction_ && sqlite3_get_autocommit(connection_))
         error("The transaction has been rolled back"_S);
     // Held until the end: the cache may let it go at any time.
-    const Owned<CacheItem> item = statements_->objectForKey(query.nonNull());
+    Owned<CacheItem> item = statements_->objectForKey(query.nonNull());
+    // The function that takes the rows of a query may run the same one.
+    if (item->statement() && sqlite3_stmt_busy(item->statement()))
+        item = prepare(query.nonNull());
     if (item->statement())
         return runStatement(*item, arguments);
     statements_->removeObjectForKey(query.nonNull());
     if (!arguments.empty())
         error(item->failure().nonNull());
     runScript(query->bytes());
-    return true;
+    return Answer::Found;
 }
 
-bool SQLWrapper::runStatement(CacheItem& item, std::span<const SQLArgument> arguments) {
+SQLWrapper::Answer SQLWrapper::runStatement(CacheItem& item, std::span<const SQLArgument> arguments) {
     struct End {
         SQLWrapper& database;
         CacheItem& item;
@@ -111,20 +114,20 @@ bool SQLWrapper::runStatement(CacheItem& item, std::span<const SQLArgument> argu
     const SQLArgument::Type type = places.empty() ? SQLArgument::Type::Value : places[0].type();
     const bool takesAllRows = type >= SQLArgument::Type::Rows;
     bool hasRow = false;
-    for (; step(item); hasRow = true) {
+    for (bool wantsMore = true; wantsMore && step(item); hasRow = true) {
         if (hasRow && !takesAllRows)
             error("Multiple row output require an output array"_S);
-        takeRow(item, places);
+        wantsMore = takeRow(item, places);
     }
     if (hasRow || places.empty() || takesAllRows)
-        return true;
+        return Answer::Found;
     if (type == SQLArgument::Type::LastInsertRowId)
         places[0].place<int64_t>() = sqlite3_last_insert_rowid(connection_);
     else if (type == SQLArgument::Type::CountChanges)
         places[0].place<int32_t>() = sqlite3_changes(connection_);
     else
-        return false;
-    return true;
+        return Answer::NoRow;
+    return Answer::Found;
 }
 
 // Answers the number of parameters; the places follow.
@@ -156,10 +159,17 @@ bool SQLWrapper::step(CacheItem& item) {
     fail("step error: %s (%d)");
 }
 
-void SQLWrapper::takeRow(CacheItem& item, std::span<const SQLArgument> places) {
+// Whether more rows are wanted.
+bool SQLWrapper::takeRow(CacheItem& item, std::span<const SQLArgument> places) {
     using enum SQLArgument::Type;
-    const size_t columnCount = item.columnCount();
     const SQLArgument::Type type = places.empty() ? Column : places[0].type();
+    if (type == Function) {
+        const Owned<BaseString> query = currentQuery_;
+        const bool wantsMore = places[0].callWithRow(
+            [&](std::span<const SQLArgument> parameters) { takeColumns(item, parameters); });
+        currentQuery_ = query; // after those of the function
+        return wantsMore;
+    }
     if (type == Row) {
         item.addRowTo(places[0].place<BaseDictionary>());
     } else if (type == NewRow) {
@@ -167,23 +177,28 @@ void SQLWrapper::takeRow(CacheItem& item, std::span<const SQLArgument> places) {
     } else if (type == Rows) {
         places[0].place<BaseArray>().addObjectByMove(item.row());
     } else if (type == Strings || type == Numbers) {
-        if (columnCount > 1)
+        if (item.columnCount() > 1)
             error("Only single column supported for output typed array"_S);
         Owned<BaseObject> value = item.column(0).object<BaseObject>();
         if (BaseObject::hasClass(value, type == Strings ? BaseString::className : BaseNumber::className))
             places[0].place<BaseArray>().addObjectByMove(std::move(value));
     } else {
-        if (columnCount != places.size())
-            error(BaseString::stringWithFormat("Wrong number of output arguments: expected %d, given %d",
-                                               columnCount, places.size()));
-        for (size_t i = 0; i < columnCount; ++i) {
-            if (places[i].type() == CountChanges)
-                error(
-                    "SQLCountChanges cannot receive a result column: use it with statements that return no row"_S);
-            if (!places[i].store(item.column(i)))
-                error(BaseString::stringWithFormat("NULL value while expecting non-null field at column %d",
-                                                   i));
-        }
+        takeColumns(item, places);
+    }
+    return true;
+}
+
+void SQLWrapper::takeColumns(CacheItem& item, std::span<const SQLArgument> places) {
+    const size_t columnCount = item.columnCount();
+    if (columnCount != places.size())
+        error(BaseString::stringWithFormat("Wrong number of output arguments: expected %d, given %d",
+                                           columnCount, places.size()));
+    for (size_t i = 0; i < columnCount; ++i) {
+        if (places[i].type() == SQLArgument::Type::CountChanges)
+            error(
+                "SQLCountChanges cannot receive a result column: use it with statements that return no row"_S);
+        if (!places[i].store(item.column(i)))
+            error(BaseString::stringWithFormat("NULL value while expecting non-null field at column %d", i));
     }
 }
 

@@ -55,12 +55,19 @@ public:
     // transaction that they have begun is rolled back.
     //
     // False when the query fails, which is logged, and when it finds no row for a place that takes only one;
-    // the place is then as it was. A null database gives false.
+    // the place is then as it was. A null database gives false. lookUp tells the two apart.
     template <class... T>
     static bool executeQuery(const PN<SQLWrapper>& database, const PN<BaseString>& query,
                              const T&... arguments) {
+        return lookUp(database, query, arguments...) == Answer::Found;
+    }
+    // The same where a missing row must not be mistaken for a failure, as before something is deleted or
+    // written anew. Found stands for everything that executeQuery answers with true.
+    enum class Answer : uint8_t { Found, NoRow, Failed };
+    template <class... T>
+    static Answer lookUp(const PN<SQLWrapper>& database, const PN<BaseString>& query, const T&... arguments) {
         const SQLArgument packed[sizeof...(T) + 1] = {SQLArgument(arguments)...};
-        return database && database->execute(query, {packed, sizeof...(T)});
+        return database ? database->execute(query, {packed, sizeof...(T)}) : Answer::Failed;
     }
 
     // Sorted; null when the query fails. Internal tables are those that SQLite keeps beside the others.
@@ -107,12 +114,13 @@ private:
     bool recreateCache();
 
     // Queries
-    bool execute(const PN<BaseString>& query, std::span<const SQLArgument> arguments);
-    bool run(const PN<BaseString>& query, std::span<const SQLArgument> arguments);
-    bool runStatement(CacheItem& item, std::span<const SQLArgument> arguments);
+    Answer execute(const PN<BaseString>& query, std::span<const SQLArgument> arguments);
+    Answer run(const PN<BaseString>& query, std::span<const SQLArgument> arguments);
+    Answer runStatement(CacheItem& item, std::span<const SQLArgument> arguments);
     size_t bindValues(CacheItem& item, std::span<const SQLArgument> arguments);
     bool step(CacheItem& item);
-    void takeRow(CacheItem& item, std::span<const SQLArgument> places);
+    bool takeRow(CacheItem& item, std::span<const SQLArgument> places);
+    void takeColumns(CacheItem& item, std::span<const SQLArgument> places);
     void runScript(const char* text);
     Owned<CacheItem> prepare(const NN<BaseString>& query);
     void explain(const NN<BaseString>& query) const;

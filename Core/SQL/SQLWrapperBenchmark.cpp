@@ -4,7 +4,7 @@
 #include <sqlite3.h>
 
 // The samples of a dive beside SQLite's own interface. Inserting is to be at least 0.7 times as fast; reading
-// also makes a dictionary of each row.
+// also makes a dictionary of each row, or a string for a function that takes the rows.
 
 namespace {
 constexpr int sampleCount = 10000;
@@ -89,3 +89,18 @@ static void readWithSQLWrapper(benchmark::State& state) {
     state.SetItemsProcessed(state.iterations() * sampleCount);
 }
 BENCHMARK(readWithSQLWrapper)->Unit(benchmark::kMillisecond);
+
+static void readRowByRowWithSQLWrapper(benchmark::State& state) {
+    const BaseAutoreleasePool pool;
+    const PN<SQLWrapper> database = SQLWrapper::open(":memory:"_S, 0);
+    SQLWrapper::executeQuery(database, BaseString::stringWithLiteral(createTable));
+    SQLWrapper::executeQuery(database, BaseString::stringWithLiteral(fillTable));
+    for (auto _ : state)
+        SQLWrapper::executeQuery(database, "SELECT * FROM samples"_S,
+                                 [](int64_t, double time, double depth, const PN<BaseString>& gas) {
+                                     benchmark::DoNotOptimize(time + depth);
+                                     benchmark::DoNotOptimize(gas.get());
+                                 });
+    state.SetItemsProcessed(state.iterations() * sampleCount);
+}
+BENCHMARK(readRowByRowWithSQLWrapper)->Unit(benchmark::kMillisecond);

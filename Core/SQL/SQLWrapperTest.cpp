@@ -120,6 +120,61 @@ TEST_F(SQLWrapperTest, rowsComeBackInContainers) {
     EXPECT_EQ(json(own), R"({"buddy":"Ama","site":"Wall"})");
 }
 
+TEST_F(SQLWrapperTest, handsRowsToAFunction) {
+    const PN<SQLWrapper> log = openLog();
+    const NN<BaseString> all = "SELECT site, depth FROM dives WHERE site > ? ORDER BY site"_S;
+    std::string found;
+    const auto add = [&](const PN<BaseString>& site, double depth) {
+        found += (site ? std::string(site->text()) : "-") + (std::isnan(depth) ? "?" : "") + " ";
+    };
+    EXPECT_TRUE(SQLWrapper::executeQuery(log, all, "", add));
+    EXPECT_EQ(found, "");
+    for (const char* site : {"Reef", "Wall", "Cave"})
+        addDive(log, site);
+    SQLWrapper::executeQuery(log, "UPDATE dives SET depth=NULL WHERE site='Reef'"_S);
+    EXPECT_TRUE(SQLWrapper::executeQuery(log, all, "Cave", add));
+    EXPECT_EQ(std::exchange(found, ""), "Reef? Wall ");
+
+    // The function may run the same query and write to the same table, and it may have enough.
+    EXPECT_TRUE(
+        SQLWrapper::executeQuery(log, all, "", [&](const NN<BaseString>& site, const PN<BaseNumber>&) {
+            found += "(";
+            EXPECT_TRUE(SQLWrapper::executeQuery(log, all, site, add));
+            EXPECT_TRUE(SQLWrapper::executeQuery(log, "UPDATE dives SET depth=1 WHERE site=?"_S, site));
+            found += ") ";
+            return site->text() != "Reef";
+        }));
+    EXPECT_EQ(std::exchange(found, ""), "(Reef? Wall ) (Wall ) ");
+
+    // What fails is told, also in the middle, and about the right query.
+    const LogCapture capture;
+    EXPECT_FALSE(SQLWrapper::executeQuery(log, "SELECT 1 UNION ALL SELECT abs(-9223372036854775808)"_S,
+                                          [&](int64_t) { addDive(log, "Lake"); }));
+    EXPECT_NE(capture.text().find("UNION ALL"), std::string::npos) << capture.text();
+    EXPECT_FALSE(SQLWrapper::executeQuery(log, "SELECT 1"_S, [](int64_t, int64_t) {}));
+    EXPECT_FALSE(SQLWrapper::executeQuery(log, "SELECT NULL"_S, [](const NN<BaseString>&) {}));
+    EXPECT_THROW(SQLWrapper::executeQuery(
+                     log, all, "", [](const PN<BaseString>&, double) { throw std::runtime_error(""); }),
+                 std::runtime_error);
+    EXPECT_TRUE(SQLWrapper::executeQuery(log, all, "Reef", add));
+    EXPECT_EQ(found, "Wall ");
+}
+
+TEST_F(SQLWrapperTest, tellsAMissingRowFromAFailure) {
+    using enum SQLWrapper::Answer;
+    const PN<SQLWrapper> log = openLog();
+    const NN<BaseString> query = "SELECT depth FROM dives WHERE site='Reef'"_S;
+    double depth = 0;
+    PN<BaseDictionary> row;
+    EXPECT_EQ(SQLWrapper::lookUp(log, query, &depth), NoRow);
+    EXPECT_EQ(SQLWrapper::lookUp(log, query, &row), NoRow);
+    addDive(log, "Reef");
+    EXPECT_EQ(SQLWrapper::lookUp(log, query, &depth), Found);
+    EXPECT_EQ(SQLWrapper::lookUp(nullptr, query, &depth), Failed);
+    SQLWrapper::executeQuery(log, "DROP TABLE dives"_S);
+    EXPECT_EQ(SQLWrapper::lookUp(log, query, &depth), Failed);
+}
+
 TEST_F(SQLWrapperTest, changesAreCounted) {
     const PN<SQLWrapper> log = openLog();
     int64_t id = 0;

@@ -49,27 +49,51 @@ BaseZip::BaseZip(const NN<BaseString>& path, unsigned level, Existing existing) 
 bool BaseZip::addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder) {
     BaseAutoreleasePool pool;
     const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
-    if (!archive_ || hasFailed_ || !file)
+    if (!file)
         return false;
     const NN<BaseString> name = BaseFile::osFileNameToGeneric(file->path())->lastPathComponent();
-    const NN<BaseString> entryName = folder ? folder->stringByAppendingPathComponent(name) : name;
-    const DateComponents date =
-        makeObject<BaseDate>(std::max(file->modificationDate()->timestamp(), firstDate))->components();
+    return storeEntry(folder ? folder->stringByAppendingPathComponent(name) : name, *file->modificationDate(),
+                      file->length(), [&](Write write) {
+                          return file->forEachChunk([&](std::span<const uint8_t> chunk) {
+                              return write({reinterpret_cast<const char*>(chunk.data()), chunk.size()});
+                          });
+                      });
+}
+
+bool BaseZip::addEntry(const NN<BaseString>& name, TextView contents) {
+    return addEntry(name, [&](Write write) { return write(contents); });
+}
+
+bool BaseZip::addEntry(const NN<BaseString>& name, FunctionRef<bool(Write write)> writeContents) {
+    return storeEntry(name, *makeObject<BaseDate>(), 0, writeContents);
+}
+
+bool BaseZip::storeEntry(const NN<BaseString>& name, const BaseDate& date, int64_t length,
+                         FunctionRef<bool(Write write)> writeContents) {
+    if (!archive_ || hasFailed_)
+        return false;
+    const DateComponents time = makeObject<BaseDate>(std::max(date.timestamp(), firstDate))->components();
     zip_fileinfo entry{};
-    entry.tmz_date = {date.second, date.minute,     date.hour,
-                      date.day,    date.month - 1u, static_cast<uInt>(date.year)};
-    if (zipOpenNewFileInZip64(archive_, entryName->bytes(), &entry, nullptr, 0, nullptr, 0, nullptr,
+    entry.tmz_date = {time.second, time.minute,     time.hour,
+                      time.day,    time.month - 1u, static_cast<uInt>(time.year)};
+    if (zipOpenNewFileInZip64(archive_, name->bytes(), &entry, nullptr, 0, nullptr, 0, nullptr,
                               level_ ? Z_DEFLATED : 0, static_cast<int>(level_),
-                              file->length() >= firstLargeLength) != ZIP_OK) {
-        DebugManager::log(LogLevel::Error, "Error in opening %S into the zip file\n", name);
+                              length >= firstLargeLength) != ZIP_OK) {
+        DebugManager::log(LogLevel::Error, "Error in opening %S into the zip file\n",
+                          name->lastPathComponent());
         return false;
     }
-    const bool isWritten = file->forEachChunk([&](std::span<const uint8_t> chunk) {
-        return zipWriteInFileInZip(archive_, chunk.data(), static_cast<unsigned>(chunk.size())) == ZIP_OK &&
-               !hasFailed_;
+    const bool isWritten = writeContents([&](std::string_view piece) {
+        constexpr size_t largestWrite = 1 << 30; // minizip counts in unsigned
+        for (; !piece.empty(); piece.remove_prefix(std::min(piece.size(), largestWrite)))
+            if (zipWriteInFileInZip(archive_, piece.data(),
+                                    static_cast<unsigned>(std::min(piece.size(), largestWrite))) != ZIP_OK ||
+                hasFailed_)
+                return false;
+        return true;
     });
     if (!isWritten)
-        DebugManager::log(LogLevel::Error, "Error writing %S into the zip file\n", name);
+        DebugManager::log(LogLevel::Error, "Error writing %S into the zip file\n", name->lastPathComponent());
     return zipCloseFileInZip(archive_) == ZIP_OK && isWritten && !hasFailed_;
 }
 

@@ -180,6 +180,32 @@ TEST_F(BaseZipTest, refusesDamage) {
         }
 }
 
+TEST_F(BaseZipTest, takesEntriesFromMemory) {
+    const auto zip = makeObject<BaseZip>(path("archive"));
+    EXPECT_TRUE(zip->addEntry("sites/1/site.json"_S, "{}"));
+    EXPECT_TRUE(zip->addEntry("log.json"_S, [](BaseZip::Write write) {
+        for (int i = 0; i < 50000; ++i)
+            if (!write(std::to_string(i)) || !write(""))
+                return false;
+        return true;
+    }));
+    EXPECT_FALSE(zip->addEntry("half"_S, [](BaseZip::Write write) { return write("1") && false; }));
+    EXPECT_TRUE(zip->addEntry("empty"_S, ""));
+    EXPECT_TRUE(zip->close());
+    EXPECT_FALSE(zip->addEntry("late"_S, ""));
+
+    std::string numbers;
+    for (int i = 0; i < 50000; ++i)
+        numbers += std::to_string(i);
+    EXPECT_TRUE(BaseUnzip::unzipToDirectory(path("archive"), path("out")));
+    EXPECT_EQ(tree(), "archive out/ out/empty out/half out/log.json out/sites/ out/sites/1/ "
+                      "out/sites/1/site.json ");
+    EXPECT_EQ(read("out/log.json"), numbers);
+    EXPECT_EQ(read("out/sites/1/site.json"), "{}");
+    EXPECT_NEAR(makeObject<BaseFile>(path("out/log.json"))->modificationDate()->timestamp(),
+                BaseDate::getTimestamp(), 60);
+}
+
 // Only when every step has succeeded is the archive said to be complete.
 TEST_F(BaseZipTest, tellsWhenTheDiskIsFull) {
     write("log.json", std::string(100000, 'x'));
@@ -188,7 +214,7 @@ TEST_F(BaseZipTest, tellsWhenTheDiskIsFull) {
         {
             FailingFiles files(step);
             const auto zip = makeObject<BaseZip>(path("archive"), 0);
-            isComplete = zip->addFileAtPath(path("log.json"));
+            isComplete = zip->addFileAtPath(path("log.json")) && zip->addEntry("sites.json"_S, "[]");
             isComplete = zip->close() && isComplete;
             hasFailed = files.hasFailed();
         }

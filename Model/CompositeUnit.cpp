@@ -1,6 +1,6 @@
 #include "Model/CompositeUnit.h"
 
-#include "Core/Utility/BaseUnitFormatter.h"
+#include "Core/Configuration/BaseUnitFormatter.h"
 #include "Core/Utility/DebugManager.h"
 #include "Model/DivePhysics.h"
 

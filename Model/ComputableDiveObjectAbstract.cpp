@@ -1,7 +1,7 @@
 #include "Model/ComputableDiveObjectAbstract.h"
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Utility/BaseColor.h"
-#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/FormatBuffer.h"
 #include "Model/CompositeUnit.h"

@@ -1,6 +1,6 @@
 #include "Model/DivePlanGenerator.h"
 
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 
 namespace {
 NN<BaseString> localized(const NN<BaseString>& key) {

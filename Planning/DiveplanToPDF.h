@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Model/ComputationParameters.h"
 #include "Model/ComputedDive.h"
 #include "Model/DiveParameters.h"

@@ -1,6 +1,6 @@
 #include "Planning/LibraryIOInterface.h"
 
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/JSONParser.h"

@@ -1,6 +1,6 @@
 #include "Planning/PlanParametersSummary.h"
 
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Model/CompositeUnit.h"
 #include "Model/GasManager.h"
 

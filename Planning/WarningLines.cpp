@@ -1,6 +1,6 @@
 #include "Planning/WarningLines.h"
 
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 
 #include <algorithm>
 

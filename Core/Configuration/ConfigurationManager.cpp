@@ -1,8 +1,8 @@
 #include "Core/Configuration/ConfigurationManager.h"
 
 #include "Core/Configuration/SettingsGroup.h"
+#include "Core/Configuration/UserAlert.h"
 #include "Core/IO/BaseFile.h"
-#include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseNull.h"
@@ -112,9 +112,9 @@ void ConfigurationManager::connectServices() {
 
 void ConfigurationManager::exit() {
     constexpr double timeToRead = 5; // s
-    HeadlessInterfaceTarget::presentUserAlert(
-        "Application will exit"_S, "The application will exit in few seconds. Please restart the application "
-                                   "manually to apply changes"_S);
+    presentUserAlert("Application will exit"_S,
+                     "The application will exit in few seconds. Please restart the application "
+                     "manually to apply changes"_S);
     BaseAsyncLambda::launch([] {
         sleep(timeToRead);
         sharedInstance()->savePendingModifications();

@@ -1,7 +1,5 @@
 #include "Core/Cryptography/BaseMD5.h"
 
-#include "Core/IO/BaseFile.h"
-
 namespace {
 NN<BaseString> noDigest() {
     return "00000000000000000000000000000000"_S;
@@ -20,14 +18,6 @@ void BaseMD5::appendString(const PN<BaseString>& string) {
 void BaseMD5::appendBuffer(const PN<BaseBuffer>& buffer) {
     if (buffer)
         appendBytes(buffer->bytes(), static_cast<uint64_t>(buffer->length()));
-}
-
-bool BaseMD5::appendFile(BaseFile& file) {
-    return file.openStream(BaseFile::Access::Read) && file.setOffset(0) &&
-           file.forEachChunk([this](std::span<const uint8_t> chunk) {
-               appendBytes(chunk.data(), chunk.size());
-               return true;
-           });
 }
 
 NN<BaseBuffer> BaseMD5::digestBuffer() {
@@ -66,13 +56,4 @@ NN<BaseString> BaseMD5::hexDigestOfBuffer(const PN<BaseBuffer>& buffer) {
     const auto digest = makeObject<BaseMD5>();
     digest->appendBuffer(buffer);
     return digest->hexDigest();
-}
-
-NN<BaseString> BaseMD5::hexDigestOfFile(const PN<BaseFile>& file) {
-    const auto digest = makeObject<BaseMD5>();
-    return file && digest->appendFile(*file) ? digest->hexDigest() : noDigest();
-}
-
-NN<BaseString> BaseMD5::hexDigestOfFileAtPath(const PN<BaseString>& path) {
-    return hexDigestOfFile(BaseFile::openAtPath(path, BaseFile::OpenExisting));
 }

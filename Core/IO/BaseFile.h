@@ -1,8 +1,8 @@
 #pragma once
 
-#include "Core/IO/IOAbstract.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseBuffer.h"
+#include "Core/Utility/IOAbstract.h"
 #include "Platform/Files.h"
 
 #include <span>

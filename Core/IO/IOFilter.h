@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/IO/IOAbstract.h"
 #include "Core/Utility/BaseObject.h"
+#include "Core/Utility/IOAbstract.h"
 
 // A stream on top of another one, which it keeps alive when that is an object. It hands every operation down;
 // filters derive from it and override what they transform.

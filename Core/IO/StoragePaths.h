@@ -48,6 +48,7 @@ public:
     // For readers that need a file: data from the program or the library is copied into the temporary folder
     // once.
     static PN<BaseString> filePathFromResource(const PN<BaseString>& name);
+    static PN<BaseBuffer> resourceInMemory(const PN<BaseString>& name); // from the program or the library
     static PN<BaseBuffer> archiveResourceBuffer(const PN<BaseString>& name); // only from the program
     static PN<BaseBuffer> moduleResourceBuffer(const PN<BaseString>& name);  // only from the library
 };

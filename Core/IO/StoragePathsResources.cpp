@@ -3,7 +3,6 @@
 #include "Core/IO/BaseUnzip.h"
 #include "Core/IO/ResourceBuffer.h"
 #include "Core/IO/StoragePaths.h"
-#include "Core/SQL/SQLWrapper.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "Platform/Environment.h"
@@ -16,12 +15,6 @@ constinit LazyStaticPointer<BaseUnzip> hostArchive([] {
     return makeObject<BaseUnzip>(BaseString::stringWithText(Platform::programPath()));
 });
 constinit std::mutex hostArchiveReading; // moves the archive's current entry
-
-// What needs no file to be read, from the program or the library.
-PN<BaseBuffer> resourceInMemory(const PN<BaseString>& name) {
-    const PN<BaseBuffer> resource = StoragePaths::archiveResourceBuffer(name);
-    return resource ? resource : StoragePaths::moduleResourceBuffer(name);
-}
 
 PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
     const NN<BaseString> resources = StoragePaths::resourcesDirectory();
@@ -73,6 +66,11 @@ PN<BaseBuffer> StoragePaths::moduleResourceBuffer(const PN<BaseString>& name) {
     return resource;
 }
 
+PN<BaseBuffer> StoragePaths::resourceInMemory(const PN<BaseString>& name) {
+    const PN<BaseBuffer> resource = archiveResourceBuffer(name);
+    return resource ? resource : moduleResourceBuffer(name);
+}
+
 PN<BaseBuffer> StoragePaths::bufferFromResource(const PN<BaseString>& name) {
     if (PN<BaseBuffer> resource = resourceInMemory(name))
         return resource;
@@ -82,12 +80,6 @@ PN<BaseBuffer> StoragePaths::bufferFromResource(const PN<BaseString>& name) {
 PN<BaseString> StoragePaths::stringFromResource(const PN<BaseString>& name) {
     const PN<BaseBuffer> resource = bufferFromResource(name);
     return resource ? PN<BaseString>(BaseString::stringWithBuffer(resource)) : nullptr;
-}
-
-PN<SQLWrapper> StoragePaths::databaseFromResource(const PN<BaseString>& name, uint16_t mode) {
-    if (const PN<BaseBuffer> resource = resourceInMemory(name))
-        return SQLWrapper::openWithBuffer(resource, mode);
-    return SQLWrapper::open(filePathFromResource(name), mode | SQLModeReadOnly);
 }
 
 PN<BaseString> StoragePaths::filePathFromResource(const PN<BaseString>& name) {

@@ -238,3 +238,14 @@ PN<BaseString> NotificationCenter::descriptionOf(const PN<BaseObject>& object) {
     return BaseString::stringWithFormat("%S (%p)", object->classDescription(),
                                         static_cast<const void*>(object.get()));
 }
+
+void FoundationHooks::notify(const NN<BaseString>& notification, const PN<BaseObject>& sender) {
+    NotificationCenter::sharedInstance()->notify(notification, nullptr, sender);
+}
+
+void FoundationHooks::observeMemoryWarnings(const NN<BaseObject>& observer,
+                                            FunctionArgument<void()> function) {
+    NotificationCenter::sharedInstance()->subscribe(
+        observer, "UIApplicationDidReceiveMemoryWarningNotification"_S,
+        [function](const NN<NotificationMessage>&) { (*function)(); }, NotificationThread::Caller);
+}

@@ -1,6 +1,7 @@
 // Opening databases, and what becomes of those that can't be used.
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/StoragePaths.h"
 #include "Core/SQL/SQLException.h"
 #include "Core/SQL/SQLRegisterReadBaseBufferVFS.h"
 #include "Core/SQL/SQLRegisterReadEncrypedVFS.h"
@@ -246,4 +247,10 @@ bool SQLWrapper::recreateCache() {
         }
     }
     return connect();
+}
+
+PN<SQLWrapper> StoragePaths::databaseFromResource(const PN<BaseString>& name, uint16_t mode) {
+    if (const PN<BaseBuffer> resource = resourceInMemory(name))
+        return SQLWrapper::openWithBuffer(resource, mode);
+    return SQLWrapper::open(filePathFromResource(name), mode | SQLModeReadOnly);
 }

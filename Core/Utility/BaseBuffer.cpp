@@ -1,6 +1,5 @@
 #include "Core/Utility/BaseBuffer.h"
 
-#include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseNull.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -29,11 +28,6 @@ PN<BaseBuffer> BaseBuffer::bufferWithLength(uint64_t length, FunctionRef<bool(ui
     if (!fill(const_cast<uint8_t*>(buffer->bytes_)))
         return nullptr;
     return buffer;
-}
-
-bool BaseBuffer::writeToFile(const PN<BaseBuffer>& buffer, const NN<BaseString>& path) {
-    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::CreateReadWrite);
-    return file && file->writeBuffer(buffer) && file->close();
 }
 
 // IOAbstract

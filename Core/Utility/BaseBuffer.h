@@ -1,7 +1,7 @@
 #pragma once
 
-#include "Core/IO/IOAbstract.h"
 #include "Core/Utility/BaseImmutableObject.h"
+#include "Core/Utility/IOAbstract.h"
 
 #include <memory>
 

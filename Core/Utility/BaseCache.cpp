@@ -1,7 +1,7 @@
 #include "Core/Utility/BaseCache.h"
 
-#include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseDictionary.h"
+#include "Core/Utility/FoundationHooks.h"
 
 #include <algorithm>
 #include <bit>
@@ -33,9 +33,7 @@ BaseCacheCommon::BaseCacheCommon(uint32_t capacity, FunctionArgument<Factory> fa
     : capacity_(capacity), factory_(std::move(factory)), table_(2 * std::bit_ceil(capacity)) {
     assert(capacity >= 2);
     if (access == CacheAccess::AnyThread)
-        NotificationCenter::sharedInstance()->subscribe(
-            borrowNonNull(this), "UIApplicationDidReceiveMemoryWarningNotification"_S,
-            [this](const NN<NotificationMessage>&) { removeAllObjects(); }, NotificationThread::Caller);
+        FoundationHooks::observeMemoryWarnings(borrowNonNull(this), [this] { removeAllObjects(); });
 }
 
 // Answers the entry, marked as used; null when there is none.

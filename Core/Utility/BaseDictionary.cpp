@@ -1,6 +1,5 @@
 #include "Core/Utility/BaseDictionary.h"
 
-#include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -338,10 +337,6 @@ PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
     OwnedEntry entry = OwnedEntry::adopt(removed);
     key = std::move(entry.key);
     return std::move(entry.value);
-}
-
-bool BaseDictionary::writeToFile(const NN<BaseString>& path) const {
-    return BaseFile::writeStringAtomically(path, toStringWithFormat(borrow(this), TextFormat::fileJSON));
 }
 
 // BaseKeyPathStorageObject

@@ -1,7 +1,5 @@
 #include "Core/Utility/BaseSerializableModuleAbstract.h"
 
-#include "Core/Cryptography/BaseMD5.h"
-#include "Core/IO/BaseFile.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
@@ -17,27 +15,6 @@ PN<BaseDictionary> BaseSerializableModuleAbstract::encodeToDictionary() const {
 bool BaseSerializableModuleAbstract::decodeFromDictionary(const PN<BaseDictionary>& dictionary) {
     BaseAutoreleasePool pool;
     return dictionary && hasRequiredKeys(dictionary.nonNull()) && loadFromDictionary(dictionary.nonNull());
-}
-
-bool BaseSerializableModuleAbstract::decodeFromFile(const NN<BaseString>& path) {
-    constexpr uint64_t refillSize = 65536;
-    BaseAutoreleasePool pool;
-    return decodeFromDictionary(asBaseDictionary(JSONParser::parseFile(path, refillSize)));
-}
-
-bool BaseSerializableModuleAbstract::writeToFile(const NN<BaseString>& path) const {
-    BaseAutoreleasePool pool;
-    const PN<BaseDictionary> dictionary = encodeToDictionary();
-    return dictionary &&
-           BaseFile::writeStringAtomically(path, toStringWithFormat(dictionary, TextFormat::JSON));
-}
-
-PN<BaseString> BaseSerializableModuleAbstract::encodedMD5() const {
-    BaseAutoreleasePool pool;
-    const PN<BaseDictionary> dictionary = encodeToDictionary();
-    if (!dictionary)
-        return nullptr;
-    return BaseMD5::hexDigestOfObject(dictionary, TextFormat::digestJSON);
 }
 
 NN<BaseStringArray> BaseSerializableModuleAbstract::requiredKeys() const {

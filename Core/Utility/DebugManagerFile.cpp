@@ -1,11 +1,11 @@
 #include "Core/Utility/DebugManagerFile.h"
 
-#include "Core/IO/BaseFile.h"
 #include "Platform/Clock.h"
+#include "Platform/Files.h"
 
 Owned<DebugManagerFile> DebugManagerFile::open(const NN<BaseString>& path, Existing existing,
                                                double flushInterval) {
-    Stream stream(BaseFile::fopenShared(path, existing == Existing::Append ? "a" : "w"));
+    Stream stream(Platform::files().open(path->bytes(), existing == Existing::Append ? "a" : "w"));
     return stream ? makeObject<DebugManagerFile>(path, std::move(stream), flushInterval) : nullptr;
 }
 
@@ -22,7 +22,7 @@ void DebugManagerFile::write(LogLevel, const NN<BaseString>& line) {
     std::fflush(stream_.get());
     lastFlush_ = now;
     // Nothing here may log, since that would come back to this lock.
-    if (!BaseFile::existsAtPath(path_))
-        if (Stream reopened{BaseFile::fopenShared(path_, "a")})
+    if (!Platform::files().status(path_->bytes()).mode)
+        if (Stream reopened{Platform::files().open(path_->bytes(), "a")})
             stream_ = std::move(reopened);
 }

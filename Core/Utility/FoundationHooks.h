@@ -19,4 +19,9 @@ inline NN<BaseString> (*localize)(const NN<BaseString>& key) = [](const NN<BaseS
 inline bool (*isInBackground)() = [] { return false; };
 inline void (*observeBackground)(const NN<BaseObject>& observer,
                                  FunctionArgument<void(bool)> function) = nullptr;
+
+// The notification center's, there from the beginning: posts a notification without data, and calls the
+// function whenever memory runs short, as long as the observer lives.
+void notify(const NN<BaseString>& notification, const PN<BaseObject>& sender);
+void observeMemoryWarnings(const NN<BaseObject>& observer, FunctionArgument<void()> function);
 } // namespace FoundationHooks

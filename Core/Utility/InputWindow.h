@@ -1,6 +1,6 @@
 #pragma once
 
-#include "Core/IO/IOAbstract.h"
+#include "Core/Utility/IOAbstract.h"
 
 #include <cstring>
 #include <string_view>

@@ -1,6 +1,5 @@
 #include "Core/Utility/JSONParser.h"
 
-#include "Core/IO/BaseFile.h"
 #include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseBuffer.h"
@@ -39,11 +38,6 @@ PN<BaseObject> JSONParser::parseBuffer(const PN<BaseBuffer>& buffer, Syntax synt
     if (!buffer)
         return nullptr;
     return Parser(buffer->text(), syntax).parse();
-}
-
-PN<BaseObject> JSONParser::parseFile(const PN<BaseString>& path, Syntax syntax, uint64_t refillSize) {
-    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
-    return file ? parseStream(*file, syntax, refillSize) : nullptr;
 }
 
 PN<BaseObject> JSONParser::parseStream(IOAbstract& stream, Syntax syntax, uint64_t refillSize) {

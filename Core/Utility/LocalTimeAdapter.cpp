@@ -1,7 +1,7 @@
 #include "Core/Utility/LocalTimeAdapter.h"
 
-#include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/FoundationHooks.h"
 #include "Platform/TimeZone.h"
 
 #include <algorithm>
@@ -124,7 +124,7 @@ NN<LocalTimeAdapter> adapterFor(const UserSelectedTimeAdapter::Settings& setting
 
 void UserSelectedTimeAdapter::applyConfiguration(const Settings& settings) {
     selected_.set(adapterFor(settings));
-    NotificationCenter::sharedInstance()->notify("kLocalTimeAdapterChanged"_S, nullptr, borrow(this));
+    FoundationHooks::notify("kLocalTimeAdapterChanged"_S, borrow(this));
 }
 
 LocalTimeAdapter::Offset UserSelectedTimeAdapter::offsetAt(double timestamp) const {

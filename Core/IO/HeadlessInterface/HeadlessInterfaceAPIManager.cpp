@@ -23,7 +23,7 @@ NN<HeadlessInterfaceAPIManager> HeadlessInterfaceAPIManager::getAPIManager() {
     return sharedManager.get();
 }
 
-// The targets that every host may use. Those of the dive planner join in Planning/HalcyraInterface.cpp.
+// The targets that every host may use. Those of the dive planner join in Start/HalcyraInterface.cpp.
 HeadlessInterfaceAPIManager::HeadlessInterfaceAPIManager() {
     registerTarget(makeObject<HeadlessInterfaceTargetUtility>());
     registerTarget(makeObject<KeyboardTarget>());

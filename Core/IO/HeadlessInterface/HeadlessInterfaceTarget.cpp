@@ -1,10 +1,10 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseColor.h"
 #include "Core/Utility/BaseException.h"
-#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/NotificationThread.h"
@@ -72,18 +72,4 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
         DebugManager::log(LogLevel::Error, "headless.%s.%s%s failed with code %s(%d)", name_, api,
                           parametersText(), nameOf(status), static_cast<int>(status));
     return nullptr;
-}
-
-void HeadlessInterfaceTarget::presentUserAlert(const NN<BaseString>& title, const NN<BaseString>& message,
-                                               const PN<BaseString>& button, const PN<BaseColor>& textColor) {
-    BaseAutoreleasePool pool;
-    DebugManager::log(LogLevel::Info, "Present alert '%S' : '%S'", title, message);
-    NotificationCenter::sharedInstance()->notify(
-        "_show_user_alert_notification"_S,
-        BaseDictionary::dictionaryWithKeysAndValues({
-            {"_user_alert_title", BaseLocalizationManager::localize(title)},
-            {"_user_alert_message", BaseLocalizationManager::localize(message)},
-            {"_user_alert_button", BaseLocalizationManager::localize(button ? button : "ok"_S)},
-            {"_user_alert_text_color", textColor ? PN<BaseString>(textColor->hexString()) : nullptr},
-        }));
 }

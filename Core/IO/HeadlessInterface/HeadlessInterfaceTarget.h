@@ -21,11 +21,6 @@ public:
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
                            const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status);
 
-    // Asks the host to show an alert, in the user's language. Without a button text there is an "ok".
-    static void presentUserAlert(const NN<BaseString>& title, const NN<BaseString>& message,
-                                 const PN<BaseString>& button = nullptr,
-                                 const PN<BaseColor>& textColor = nullptr);
-
 protected:
     enum class Calls { AtOnce, OneByOne }; // of several threads, for a target whose objects know no locks
     explicit HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls = Calls::AtOnce);

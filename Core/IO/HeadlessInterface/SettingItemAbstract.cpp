@@ -1,7 +1,7 @@
 #include "Core/IO/HeadlessInterface/SettingItemAbstract.h"
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/IO/HeadlessInterface/SettingsCollection.h"
-#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/BaseNumber.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/NotificationThread.h"

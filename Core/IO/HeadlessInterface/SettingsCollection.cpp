@@ -1,10 +1,10 @@
 #include "Core/IO/HeadlessInterface/SettingsCollection.h"
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/Cryptography/BaseMD5.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseException.h"
-#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/BaseTimer.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/TextFormat.h"

@@ -1,4 +1,4 @@
-#include "Core/Utility/BaseUnitFormatter.h"
+#include "Core/Configuration/BaseUnitFormatter.h"
 
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/Utility/TestSupport.h"

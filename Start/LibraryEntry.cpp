@@ -1,17 +1,17 @@
 // The functions that start the engine, run what waits for the host's main thread, and reach the user's
 // language.
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseEventLoop.h"
-#include "Core/Utility/BaseLocalizationManager.h"
 #include "Core/Utility/BaseThread.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Host/Halcyra.h"
-#include "Planning/HalcyraInterface.h"
 #include "Platform/Environment.h"
+#include "Start/HalcyraInterface.h"
 
 namespace {
 NN<BaseString> thisModulePath() {

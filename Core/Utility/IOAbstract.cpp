@@ -1,4 +1,4 @@
-#include "Core/IO/IOAbstract.h"
+#include "Core/Utility/IOAbstract.h"
 
 #include "Core/Utility/BaseBuffer.h"
 

@@ -1,4 +1,4 @@
-#include "Core/Utility/BaseLocalizationManager.h"
+#include "Core/Configuration/BaseLocalizationManager.h"
 
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseArray.h"

@@ -1,4 +1,4 @@
-#include "Planning/HalcyraInterface.h"
+#include "Start/HalcyraInterface.h"
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"

@@ -5,7 +5,6 @@
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Notifications/NotificationCenter.h"
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/FoundationHooks.h"
 #include "Core/Utility/LocalTimeAdapter.h"
@@ -88,7 +87,6 @@ LiteralString ConfigurationManager::getClass() const {
 void ConfigurationManager::connectServices() {
     getGlobals();
     const NN<ConfigurationManager> settings = sharedInstance();
-    const Owned<BaseDictionary> currentValue = makeObject<BaseDictionary>();
     settings->addObserverForKeyPaths(
         UserSelectedTimeAdapter::sharedInstance(),
         {"timeZoneMode", "debug.timeZoneMode", "debug.timeZoneName", "debug.fixedOffsetTimeZone"},
@@ -101,13 +99,13 @@ void ConfigurationManager::connectServices() {
                 .debugFixedOffsetTimeZone = current->getDouble("debug.fixedOffsetTimeZone", 0),
             });
         },
-        NotificationThread::Caller, currentValue);
+        NotificationThread::Caller, InitialValue::Deliver);
     settings->addObserver(
         NotificationCenter::sharedInstance(), "debug.logNotifications",
         [](const NN<ConfigurationMessage>& message) {
             NotificationCenter::sharedInstance()->applyLogSetting(boolValue(message->value()));
         },
-        NotificationThread::EventLoop, currentValue);
+        NotificationThread::EventLoop, InitialValue::Deliver);
 }
 
 void ConfigurationManager::exit() {
@@ -258,15 +256,14 @@ NN<BaseStringArray> ConfigurationManager::getAllKeyPaths() {
 
 void ConfigurationManager::addObserver(const NN<BaseObject>& owner, TextView keyPath,
                                        FunctionArgument<Observer> callback, NotificationThread mode,
-                                       const PN<BaseDictionary>& initialValues) {
-    addObserverForKeyPaths(owner, {keyPath}, std::move(callback), mode, initialValues);
+                                       InitialValue initialValue) {
+    addObserverForKeyPaths(owner, {keyPath}, std::move(callback), mode, initialValue);
 }
 
 void ConfigurationManager::addObserverForKeyPaths(const NN<BaseObject>& owner,
                                                   std::initializer_list<TextView> keyPaths,
                                                   FunctionArgument<Observer> callback,
-                                                  NotificationThread mode,
-                                                  const PN<BaseDictionary>& initialValues) {
+                                                  NotificationThread mode, InitialValue initialValue) {
     if (!keyPaths.size())
         return;
     BaseAutoreleasePool pool;
@@ -276,19 +273,11 @@ void ConfigurationManager::addObserverForKeyPaths(const NN<BaseObject>& owner,
         const KeyPath path(keyPath);
         groupNamed(path.group, userScope)->addObserver(owner, path.key, callback, mode);
     }
-    if (!initialValues)
-        return;
-    const auto deliver = [&](const NN<BaseString>& keyPath, const PN<BaseObject>& value) {
-        makeObject<ConfigurationMessage>(keyPath, asBaseNull(value) ? getValue(keyPath) : value,
+    if (initialValue == InitialValue::Deliver)
+        makeObject<ConfigurationMessage>(BaseString::stringWithText(*keyPaths.begin()),
+                                         getValue(*keyPaths.begin()),
                                          static_cast<uint16_t>(KeyObserverFlags::Unchanged))
             ->deliver(owner, callback);
-    };
-    if (!BaseDictionary::count(initialValues))
-        return deliver(BaseString::stringWithText(*keyPaths.begin()), BaseNull::sharedInstance());
-    // A copy, since an observer may do anything.
-    const Owned<BaseDictionary> values = makeObject<BaseDictionary>(CopyMode::Shared, *initialValues);
-    for (const auto& [keyPath, value] : BaseDictionary::entries(values))
-        deliver(checkedCast<BaseString>(keyPath), value);
 }
 
 void ConfigurationManager::removeObserver(const BaseObject& owner, TextView keyPath) {

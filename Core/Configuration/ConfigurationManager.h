@@ -71,16 +71,16 @@ public:
     NN<BaseDictionary> getAllSettings();
     NN<BaseStringArray> getAllKeyPaths(); // sorted
 
-    // Without a callback the owner's observeValueForKeyPath is called. Initial values are delivered at once
-    // on the calling thread: none for null, the current value for an empty dictionary (of the first key
-    // path), else its entries, where BaseNull stands for the current value.
+    // Whether an observer hears at once, on the calling thread, of the current value of its first key path.
+    enum class InitialValue : uint8_t { Skip, Deliver };
+    // Without a callback the owner's observeValueForKeyPath is called.
     void addObserver(const NN<BaseObject>& owner, TextView keyPath, FunctionArgument<Observer> callback,
                      NotificationThread mode = NotificationThread::Default,
-                     const PN<BaseDictionary>& initialValues = nullptr);
+                     InitialValue initialValue = InitialValue::Skip);
     void addObserverForKeyPaths(const NN<BaseObject>& owner, std::initializer_list<TextView> keyPaths,
                                 FunctionArgument<Observer> callback,
                                 NotificationThread mode = NotificationThread::Default,
-                                const PN<BaseDictionary>& initialValues = nullptr);
+                                InitialValue initialValue = InitialValue::Skip);
     void removeObserver(const BaseObject& owner, TextView keyPath);
 
     // Writes what has changed, on the calling thread. False when a group can't be written; it stays pending.

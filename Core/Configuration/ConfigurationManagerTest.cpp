@@ -2,7 +2,6 @@
 
 #include "Core/Configuration/SettingsGroup.h"
 #include "Core/IO/FileTest.h"
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/FoundationHooks.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
@@ -146,8 +145,8 @@ TEST_F(ConfigurationManagerThreads, tellsObserversOfChanges) {
     const auto settings = makeObject<ConfigurationManager>(":memory:"_S);
     const auto listener = makeObject<Listener>();
     settings->setValue("dive.depth", 1);
-    const NN<BaseDictionary> currentValue = makeObject<BaseDictionary>();
-    settings->addObserver(listener, "dive.depth", nullptr, NotificationThread::Caller, currentValue);
+    constexpr auto deliver = ConfigurationManager::InitialValue::Deliver;
+    settings->addObserver(listener, "dive.depth", nullptr, NotificationThread::Caller, deliver);
     settings->setValue("dive.depth", 1); // the same: no change
     settings->setValue("dive.depth", 2);
     settings->removeValue("dive.depth");
@@ -158,10 +157,9 @@ TEST_F(ConfigurationManagerThreads, tellsObserversOfChanges) {
     EXPECT_EQ(listener->heard, "dive.depth=1/8 depth=2/4 depth=null/2 depth=3/1 ");
 
     listener->heard.clear();
-    settings->addObserverForKeyPaths(
-        listener, {"dive.time", "dive.depth"}, nullptr, NotificationThread::Caller,
-        BaseDictionary::dictionaryWithKeysAndValues({{"dive.depth", BaseNull::sharedInstance()}}));
-    settings->addObserverForKeyPaths(listener, {}, nullptr, NotificationThread::Caller, currentValue);
+    settings->addObserverForKeyPaths(listener, {"dive.depth", "dive.time"}, nullptr,
+                                     NotificationThread::Caller, deliver);
+    settings->addObserverForKeyPaths(listener, {}, nullptr, NotificationThread::Caller, deliver);
     EXPECT_EQ(listener->heard, "dive.depth=4/8 ");
 }
 

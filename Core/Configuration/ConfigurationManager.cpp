@@ -8,6 +8,7 @@
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/FoundationHooks.h"
 #include "Core/Utility/LocalTimeAdapter.h"
+#include "Platform/Clock.h"
 
 #include <cstdlib>
 
@@ -292,23 +293,39 @@ void ConfigurationManager::markGroupPending(const NN<SettingsGroup>& group) {
     notifyWithLock([&] { pendingGroups_->addObjectIfAbsent(group); });
 }
 
+    return saveGroups(FailedGroups::Retry);
+}
+
+bool ConfigurationManager::saveGroups(FailedGroups failed) {
 bool ConfigurationManager::savePendingModifications() {
     const std::lock_guard guard(saving_);
-    const Owned<BaseArray> unsaved = makeObject<BaseArray>();
+    if (failed == FailedGroups::Retry)
+        failedGroups_->removeAllObjectsCallingBlock(
+            [&](const NN<BaseObject>& group) { pendingGroups_->addObjectIfAbsent(group); });
+    bool isSaved = true;
     pendingGroups_->removeAllObjectsCallingBlock([&](const NN<BaseObject>& group) {
-        if (!static_cast<SettingsGroup&>(*group).save())
-            unsaved->addObject(group);
+        if (static_cast<SettingsGroup&>(*group).save())
+            return;
+        failedGroups_->addObjectIfAbsent(group);
+        isSaved = false;
     });
-    pendingGroups_->addObjectsFromArray(unsaved);
-    return !BaseArray::count(unsaved);
+    return isSaved;
 }
 
 void ConfigurationManager::run() {
     constexpr double collecting = 0.01, pause = 0.5; // s
-    constexpr double pauseAfterFailure = 10;         // s, on a full disk
+    constexpr double pauseAfterFailure = 10;         // s, on a full disk; the other groups don't wait
+    const auto hasChanges = [&] { return BaseArray::count(pendingGroups_) != 0; };
+    double nextRetry = 0;
     while (runLoopStep()) {
-        waitUntil([&] { return BaseArray::count(pendingGroups_) != 0; });
+        if (BaseArray::count(failedGroups_))
+            waitUntilWithTimeout(hasChanges, nextRetry - Platform::monotonicSeconds());
+        else
+            waitUntil(hasChanges);
         sleep(collecting);
-        sleep(savePendingModifications() ? pause : pauseAfterFailure);
+        const bool retries = Platform::monotonicSeconds() >= nextRetry;
+        if (!saveGroups(retries ? FailedGroups::Retry : FailedGroups::Wait) && retries)
+            nextRetry = Platform::monotonicSeconds() + pauseAfterFailure;
+        sleep(pause);
     }
 }

@@ -36,7 +36,8 @@ enum class ConfigurationScope : uint8_t { System, Admin, User, Volatile };
 // The engine's settings: values under key paths such as "debug.logNotifications", that is a group and a key.
 // A key path of any other number of pieces names its last piece in the group "default". Each group is a file
 // of JSON for each scope. Reading goes from the user's scope down to the system's, writing to the user's.
-// Changes are written by a thread of the manager, some 10 ms after the first. Safe from any thread.
+// Changes are written by a thread of the manager, some 10 ms after the first; a group that can't be written
+// is tried again every 10 s. Safe from any thread.
 class ConfigurationManager final : public BaseKeyPathStorageObject, public BaseThread {
 public:
     using Observer = ConfigurationMessage::Observer;
@@ -100,11 +101,14 @@ protected:
 private:
     NN<SettingsGroup> groupNamed(const NN<BaseString>& name, ConfigurationScope scope);
     Owned<SettingsGroup> createGroup(const NN<BaseString>& name, ConfigurationScope scope);
+    enum class FailedGroups : uint8_t { Wait, Retry };
+    bool saveGroups(FailedGroups failed);
 
     const Owned<BaseString> root_; // null in memory
     const Owned<BaseDictionary> groups_[4] = {makeObject<BaseDictionary>(), makeObject<BaseDictionary>(),
                                               makeObject<BaseDictionary>(), makeObject<BaseDictionary>()};
     std::mutex creation_; // of groups: two objects for one file would undo each other's changes
     const Owned<BaseArray> pendingGroups_ = makeObject<BaseArray>();
+    const Owned<BaseArray> failedGroups_ = makeObject<BaseArray>(); // could not be written the last time
     std::mutex saving_; // whoever saves next returns after a save that is under way
 };

@@ -92,6 +92,20 @@ TEST_F(ConfigurationManagerThreads, writesChangesByItself) {
 
 TEST_F(ConfigurationManagerThreads, theGlobalsLeaveNoFiles) {
     {
+TEST_F(ConfigurationManagerThreads, aGroupThatCantBeWrittenHoldsUpNoOther) {
+    const std::string tooLongForAFile(300, 'x');
+    const auto settings = manager();
+    settings->setValue(tooLongForAFile + ".depth", 1);
+    EXPECT_FALSE(settings->savePendingModifications());
+    const auto start = std::chrono::steady_clock::now();
+    for (const char* depth : {"17.5", "18.5"}) { // the second after the thread has met the failure
+        settings->setValue("dive.depth", depth);
+        EXPECT_TRUE(comesTrue([&] { return read("user/dive.json").find(depth) != std::string::npos; }));
+    }
+    EXPECT_LT(std::chrono::steady_clock::now() - start, std::chrono::seconds(5));
+    EXPECT_FALSE(settings->savePendingModifications()); // it is still to be written
+}
+
         const auto globals = makeObject<ConfigurationManager>(":memory:"_S);
         globals->setValue("dive.depth", 17.5);
         EXPECT_TRUE(globals->savePendingModifications());

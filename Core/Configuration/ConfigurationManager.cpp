@@ -223,8 +223,7 @@ bool ConfigurationManager::setValue(TextView keyPath, const ValueRef& value) {
     for (const ConfigurationScope scope : lowerScopes)
         if (!groupNamed(path.group, scope)->allowsOverride(path.key))
             return false;
-    groupNamed(path.group, userScope)->setValue(PN<BaseObject>(value.get()), path.key, true);
-    return true;
+    return groupNamed(path.group, userScope)->setValue(PN<BaseObject>(value.get()), path.key, true);
 }
 
 void ConfigurationManager::removeValue(TextView keyPath) {
@@ -293,11 +292,11 @@ void ConfigurationManager::markGroupPending(const NN<SettingsGroup>& group) {
     notifyWithLock([&] { pendingGroups_->addObjectIfAbsent(group); });
 }
 
+bool ConfigurationManager::savePendingModifications() {
     return saveGroups(FailedGroups::Retry);
 }
 
 bool ConfigurationManager::saveGroups(FailedGroups failed) {
-bool ConfigurationManager::savePendingModifications() {
     const std::lock_guard guard(saving_);
     if (failed == FailedGroups::Retry)
         failedGroups_->removeAllObjectsCallingBlock(

@@ -64,7 +64,7 @@ public:
     double getDouble(TextView keyPath, double defaultValue);
     int64_t getInteger(TextView keyPath);
     PN<BaseString> getString(TextView keyPath);
-    // False when a lower scope forbids it.
+    // False when a lower scope forbids it, and for the key "checksum", which the files use themselves.
     bool setValue(TextView keyPath, const ValueRef& value);
     void removeValue(TextView keyPath);
 

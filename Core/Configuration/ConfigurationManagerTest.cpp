@@ -80,6 +80,8 @@ TEST_F(ConfigurationManagerThreads, theSystemsValuesCountUntilTheUserHasOthers) 
     EXPECT_EQ(settings->getInteger("dive.open"), 1);
     EXPECT_FALSE(settings->setValue("gas.fixed", 2));
     EXPECT_EQ(settings->getInteger("gas.fixed"), 1);
+    EXPECT_FALSE(settings->setValue("dive.checksum", 2)); // the file's own
+    EXPECT_FALSE(settings->hasValue("dive.checksum"));
 }
 
 TEST_F(ConfigurationManagerThreads, writesChangesByItself) {
@@ -90,8 +92,6 @@ TEST_F(ConfigurationManagerThreads, writesChangesByItself) {
     EXPECT_TRUE(comesTrue([&] { return read("user/dive.json").find("18.5") != std::string::npos; }));
 }
 
-TEST_F(ConfigurationManagerThreads, theGlobalsLeaveNoFiles) {
-    {
 TEST_F(ConfigurationManagerThreads, aGroupThatCantBeWrittenHoldsUpNoOther) {
     const std::string tooLongForAFile(300, 'x');
     const auto settings = manager();
@@ -106,6 +106,8 @@ TEST_F(ConfigurationManagerThreads, aGroupThatCantBeWrittenHoldsUpNoOther) {
     EXPECT_FALSE(settings->savePendingModifications()); // it is still to be written
 }
 
+TEST_F(ConfigurationManagerThreads, theGlobalsLeaveNoFiles) {
+    {
         const auto globals = makeObject<ConfigurationManager>(":memory:"_S);
         globals->setValue("dive.depth", 17.5);
         EXPECT_TRUE(globals->savePendingModifications());

@@ -29,6 +29,8 @@ LiteralString SettingsGroup::getClass() const {
 // Values
 
 namespace {
+constexpr char checksumKey[] = "checksum"; // in the file: MD5 over its other entries
+
 bool isPasswordKey(const NN<BaseString>& key) {
     return BaseString::containsString(key, "password"_S, BaseString::Case::Insensitive);
 }
@@ -64,7 +66,11 @@ PN<BaseObject> SettingsGroup::getValue(const NN<BaseString>& key) const {
     return password ? PN<BaseObject>(decipherPassword(password.nonNull())) : value;
 }
 
-void SettingsGroup::setValue(const PN<BaseObject>& value, const NN<BaseString>& key, bool allowOverride) {
+bool SettingsGroup::setValue(const PN<BaseObject>& value, const NN<BaseString>& key, bool allowOverride) {
+    if (key->text() == checksumKey) {
+        DebugManager::log(LogLevel::Warning, "No setting can be called '%S'", key);
+        return false;
+    }
     PN<BaseObject> stored = value;
     if (isPasswordKey(key) && value) {
         stored = encipherPassword(asBaseString(value));
@@ -78,16 +84,17 @@ void SettingsGroup::setValue(const PN<BaseObject>& value, const NN<BaseString>& 
                                            }),
                                            key);
     if (change == KeyObserverFlags::Unchanged)
-        return;
-    DebugManager::log(LogLevel::Debug, "Configuration: %s%s = %.80s", logPrefix_, key, stored);
+        return true;
+    DebugManager::log(LogLevel::Debug, "Configuration: %s%s is set", logPrefix_, key); // values are private
     markPending();
     notifyObservers(key, stored, change);
+    return true;
 }
 
 void SettingsGroup::removeValue(const NN<BaseString>& key) {
     if (!content()->removeObjectForKey(key))
         return;
-    DebugManager::log(LogLevel::Debug, "Configuration: %s%s = null", logPrefix_, key);
+    DebugManager::log(LogLevel::Debug, "Configuration: %s%s is removed", logPrefix_, key);
     markPending();
     notifyObservers(key, nullptr, KeyObserverFlags::Removed);
 }
@@ -171,8 +178,6 @@ void SettingsGroup::notifyObservers(const NN<BaseString>& key, const PN<BaseObje
 // The file
 
 namespace {
-constexpr char checksumKey[] = "checksum"; // MD5 over the file's other entries
-
 NN<BaseString> checksumOfDictionary(const NN<BaseDictionary>& dictionary) {
     const NN<BaseDictionary> entries = makeObject<BaseDictionary>(CopyMode::Shared, *dictionary);
     entries->removeObjectForKey(checksumKey);

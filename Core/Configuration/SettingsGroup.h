@@ -17,8 +17,8 @@ public:
     PN<BaseObject> getValue(const NN<BaseString>& key) const;
     bool hasValue(const NN<BaseString>& key) const { return static_cast<bool>(entryForKey(key)); }
     // A key that contains "password" keeps its text enciphered; without a cipher, or for a value that is no
-    // text, nothing of it is stored.
-    void setValue(const PN<BaseObject>& value, const NN<BaseString>& key, bool allowOverride);
+    // text, nothing of it is stored. False for the key "checksum", which means something else in the file.
+    bool setValue(const PN<BaseObject>& value, const NN<BaseString>& key, bool allowOverride);
     void removeValue(const NN<BaseString>& key);
     // Whether a higher scope may have a value of its own.
     bool allowsOverride(const NN<BaseString>& key) const;

@@ -8,20 +8,18 @@
 
 const char SettingItemAbstract::className[] = "SettingItemAbstract";
 
-namespace {
-void encodeLabel(const SettingItemAbstract::Label& label, const NN<BaseDictionary>& dictionary, KeyRef key) {
-    if (!label.text)
+void SettingItemAbstract::Label::encode(const NN<BaseDictionary>& dictionary, KeyRef key) const {
+    if (!text)
         return;
-    const std::string_view text = label.text->text();
-    const std::string_view textKey = text.substr(0, text.find('|'));
-    if (label.isRaw || textKey.empty())
-        dictionary->setObjectForKey(label.text, key);
+    const std::string_view whole = text->text();
+    const std::string_view textKey = whole.substr(0, whole.find('|'));
+    if (isRaw || textKey.empty())
+        dictionary->setObjectForKey(text, key);
     else
         dictionary->setObjectForKey(BaseLocalizationManager::localize(BaseString::stringWithText(textKey))
-                                        ->stringByAppendingString(text.substr(textKey.size())),
+                                        ->stringByAppendingString(whole.substr(textKey.size())),
                                     key);
 }
-} // namespace
 
 SettingItemAbstract::SettingItemAbstract(const NN<BaseString>& identifier) : identifier_(identifier) {
     getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
@@ -69,9 +67,9 @@ PN<SettingsCollection> SettingItemAbstract::findByPathComponent(const NN<BaseStr
 NN<BaseDictionary> SettingItemAbstract::saveToDictionary() const {
     auto dictionary = makeObject<BaseDictionary>();
     dictionary->setObjectForKey(identifier_, "id");
-    encodeLabel(primaryLabel, dictionary, "label_primary");
-    encodeLabel(secondaryLabel, dictionary, "label_secondary");
-    encodeLabel(subtitle, dictionary, "label_subtitle");
+    primaryLabel.encode(dictionary, "label_primary");
+    secondaryLabel.encode(dictionary, "label_secondary");
+    subtitle.encode(dictionary, "label_subtitle");
     dictionary->setObjectForKey(nameOf(rank), "rank");
     if (deleteFunction)
         dictionary->setObjectForKey(true, "deletable");

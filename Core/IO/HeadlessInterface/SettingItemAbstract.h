@@ -26,8 +26,10 @@ constexpr SmartEnumBase namesOf(SettingChangeState) {
 }
 
 // A row of a settings screen. The host draws what saveToDictionary writes and sends back what the user
-// changed. The fields are the screen's content, for the code that builds it; all of it happens on the main
-// thread.
+// changed. The fields are the screen's content, for the code that builds it.
+//
+// Screens and their items belong to the main thread: there they are built, refreshed and changed, and from
+// there the host calls the target "Settings".
 class SettingItemAbstract : public BaseSerializableModuleAbstract {
 public:
     static const char className[];
@@ -36,6 +38,8 @@ public:
     struct Label {
         Owned<BaseString> text;
         bool isRaw = false;
+
+        void encode(const NN<BaseDictionary>& dictionary, KeyRef key) const; // nothing without a text
     };
     struct Badge {
         int32_t count = 0;

@@ -49,6 +49,25 @@ void SettingsCollection::addItem(const NN<SettingItemAbstract>& item) {
     items_->addObject(item);
 }
 
+template <class T>
+void SettingsCollection::setPart(Owned<T>& part, const PN<T>& item) {
+    if (part)
+        part->setParent(nullptr);
+    part = item;
+    if (part)
+        part->setParent(borrow(this));
+}
+
+void SettingsCollection::setActionsMenu(const PN<SettingsCollection>& menu) {
+    setPart(actionsMenu_, menu);
+}
+void SettingsCollection::setLeftButton(const PN<SettingItemAbstract>& button) {
+    setPart(leftButton_, button);
+}
+void SettingsCollection::setRightButton(const PN<SettingItemAbstract>& button) {
+    setPart(rightButton_, button);
+}
+
 void SettingsCollection::initialize() {
     if (isInitialized_ || isInitializing_)
         return;
@@ -77,9 +96,9 @@ PN<SettingsCollection> SettingsCollection::findById(const NN<BaseString>& identi
     initialize();
     if (hasIdentifier(*this, *identifier))
         return borrow(this);
-    if (actionsMenu && isActionsMenu(*identifier)) {
-        actionsMenu->initialize();
-        return actionsMenu;
+    if (actionsMenu_ && isActionsMenu(*identifier)) {
+        actionsMenu_->initialize();
+        return actionsMenu_;
     }
     for (const auto& item :
          BaseArray::items<SettingItemAbstract>(makeObject<BaseArray>(CopyMode::Shared, *items_)))
@@ -95,8 +114,8 @@ PN<SettingsCollection> SettingsCollection::findByPathComponent(const NN<BaseStri
 }
 
 PN<SettingsCollection> SettingsCollection::findChildByPathComponent(const NN<BaseString>& component) {
-    if (actionsMenu && isActionsMenu(*component))
-        return actionsMenu;
+    if (actionsMenu_ && isActionsMenu(*component))
+        return actionsMenu_;
     for (const auto& item : BaseArray::items<SettingItemAbstract>(items_))
         if (const PN<SettingsCollection> found = item->findByPathComponent(component))
             return found;
@@ -128,7 +147,7 @@ NN<BaseDictionary> SettingsCollection::saveToDictionary() const {
         (*willRenderFunction)(borrowNonNull(this));
     const NN<BaseDictionary> dictionary = SettingItemAbstract::saveToDictionary();
     dictionary->setObjectForKey(absoluteId, "id_absolute");
-    encodeText(panelTitle ? panelTitle : primaryLabel.text, dictionary, "panel_title");
+    (panelTitle ? Label{panelTitle} : primaryLabel).encode(dictionary, "panel_title");
     dictionary->setObjectForKey(panelSubtitle, "panel_subtitle");
     encodeText(sectionHeader, dictionary, "section_header");
     encodeText(sectionFooter, dictionary, "section_footer");
@@ -149,9 +168,9 @@ NN<BaseDictionary> SettingsCollection::saveToDictionary() const {
     if (busy)
         encodeText(busyMessage, dictionary, "busy_message");
 
-    encodeItem(leftButton, dictionary, "_left_button");
-    encodeItem(rightButton, dictionary, "_right_button");
-    encodeItem(actionsMenu, dictionary, "actions_menu");
+    encodeItem(leftButton_, dictionary, "_left_button");
+    encodeItem(rightButton_, dictionary, "_right_button");
+    encodeItem(actionsMenu_, dictionary, "actions_menu");
     dictionary->setObjectForKey(actionsMenuImageName, "actions_menu_image_name");
     dictionary->setObjectForKey(selectedAction, "selected_action");
     dictionary->setObjectForKey(searchFunction.get() != nullptr, "collection_searchable");
@@ -211,7 +230,7 @@ bool SettingsCollection::loadFromDictionary(const NN<BaseDictionary>& values) {
     }
     const bool deletedItems = applyItemValues(values);
     const std::pair<const char*, PN<SettingItemAbstract>> parts[] = {
-        {"actions_menu", actionsMenu}, {"_left_button", leftButton}, {"_right_button", rightButton}};
+        {"actions_menu", actionsMenu_}, {"_left_button", leftButton_}, {"_right_button", rightButton_}};
     for (const auto& [key, part] : parts)
         if (part)
             part->decodeFromDictionary(
@@ -260,8 +279,13 @@ bool SettingsCollection::applyItemValues(const NN<BaseDictionary>& values) {
 }
 
 void SettingsCollection::removeItem(const NN<SettingItemAbstract>& item) {
+    // Others may have the same identifier and so be equal to it. A menu or a button isn't among them and
+    // stays.
+    const uint32_t index = BaseArray::indexOfObjectIdenticalTo(items_, item);
+    if (index == BaseArray::notFound)
+        return;
     item->setParent(nullptr);
-    items_->removeObject(item);
+    items_->removeObjectAtIndex(index);
 }
 
 void SettingsCollection::didChange() {
@@ -299,14 +323,14 @@ void SettingsCollection::rememberAsSelectedTab() {
     const PN<SettingsCollection> collection = parent();
     if (!collection)
         return;
-    const NN<BaseString> key = collection->absoluteIdentifier();
-    const uint32_t index = collection->mode_ == SettingsCollectionMode::Tabs
-                               ? BaseArray::indexOfObjectIdenticalTo(collection->items_, borrow(this))
-                               : BaseArray::notFound;
+    const uint32_t index = BaseArray::indexOfObjectIdenticalTo(collection->items_, borrow(this));
     if (index == BaseArray::notFound)
-        ConfigurationManager::sharedInstance()->removeValue(key);
-    else
+        return; // a menu is no tab
+    const NN<BaseString> key = collection->absoluteIdentifier();
+    if (collection->mode_ == SettingsCollectionMode::Tabs)
         ConfigurationManager::sharedInstance()->setValue(key, index);
+    else
+        ConfigurationManager::sharedInstance()->removeValue(key);
 }
 
 void SettingsCollection::pushPendingSubCollection() {
@@ -324,7 +348,13 @@ void SettingsCollection::pushPendingSubCollection() {
 
 void SettingsCollection::scheduleRefresh() {
     if (isDisplayed_ && refreshInterval > 0 && refreshFunction)
-        BaseTimer::schedule(refreshInterval, borrowNonNull(this), refreshFunction, refreshTimer);
+        BaseTimer::schedule(
+            refreshInterval, borrowNonNull(this),
+            [this] {
+                if (isDisplayed_ && refreshFunction) // a call may still have waited for the main thread
+                    (*refreshFunction)();
+            },
+            refreshTimer, TimerOptions::EventLoop);
 }
 
 void SettingsCollection::didDismiss() {

@@ -32,7 +32,7 @@ public:
                                 SettingsCollectionMode mode = SettingsCollectionMode::Inline)
         : SettingItemAbstract(identifier), mode_(mode) {}
 
-    Owned<BaseString> panelTitle;    // the primary label when null
+    Owned<BaseString> panelTitle;    // translated as a label is; the primary label when null
     Owned<BaseString> panelSubtitle; // as it is
     Owned<BaseString> sectionHeader;
     Owned<BaseString> sectionFooter;
@@ -42,9 +42,6 @@ public:
     Owned<BaseString> selectedAction;
     Owned<BaseString> pinnedItem;          // an identifier
     Owned<BaseString> subCollectionToPush; // an identifier; the host goes on to it when this screen appears
-    Owned<SettingsCollection> actionsMenu; // its identifier is "__actions_menu"
-    Owned<SettingItemAbstract> leftButton;
-    Owned<SettingItemAbstract> rightButton;
     Owned<BaseObject> tabsHeaderItem;
     SettingsCollectionPresentation presentation = SettingsCollectionPresentation::Default;
     SettingsCollectionStyle style = SettingsCollectionStyle::Regular;
@@ -59,12 +56,14 @@ public:
     bool hasInteractiveView = false;
     double refreshInterval = 0; // seconds
     Owned<BaseFunction<void(const NN<SettingsCollection>&)>> willRenderFunction;
-    Owned<BaseFunction<void()>>
-        refreshFunction; // runs on a thread of the timers, while the screen is displayed
+    Owned<BaseFunction<void()>> refreshFunction; // runs while the screen is displayed
     Owned<BaseFunction<void()>> searchFunction;
 
     const NN<BaseTypedArray<SettingItemAbstract>>& items() const { return items_; }
     void addItem(const NN<SettingItemAbstract>& item);
+    void setActionsMenu(const PN<SettingsCollection>& menu); // its identifier is "__actions_menu"
+    void setLeftButton(const PN<SettingItemAbstract>& button);
+    void setRightButton(const PN<SettingItemAbstract>& button);
     const Owned<BaseString>& searchString() const { return searchString_; }
 
     void initialize(); // fills the collection, the first time
@@ -96,6 +95,8 @@ private:
     void scheduleRefresh();
     void rememberAsSelectedTab();
     bool applyItemValues(const NN<BaseDictionary>& values);
+    template <class T>
+    void setPart(Owned<T>& part, const PN<T>& item);
     void removeItem(const NN<SettingItemAbstract>& item);
     PN<BaseString> renderedPinnedItem() const;
     NN<BaseArray> visibleItems() const;
@@ -104,6 +105,9 @@ private:
     const SettingsCollectionMode mode_;
     const Owned<BaseTypedArray<SettingItemAbstract>> items_ =
         makeObject<BaseTypedArray<SettingItemAbstract>>();
+    Owned<SettingsCollection> actionsMenu_;
+    Owned<SettingItemAbstract> leftButton_;
+    Owned<SettingItemAbstract> rightButton_;
     Owned<BaseString> searchString_;
     Owned<BaseString> renderedDigest_; // of what the host last received
     bool isInitializing_ = false;

@@ -1,7 +1,9 @@
 #include "Core/IO/HeadlessInterface/SettingsCollection.h"
 
+#include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/IO/HeadlessInterface/SettingsTarget.h"
 #include "Core/Notifications/NotificationCenter.h"
+#include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
@@ -55,26 +57,37 @@ protected:
 } // namespace
 
 TEST_F(SettingsCollectionTest, rendersWhatTheScreenShows) {
+    const auto texts = BaseLocalizationManager::sharedInstanceForApplication(""_S);
+    texts->setStrings(BaseDictionary::dictionaryWithKeysAndValues({{"kDepth", "Depth"}}));
     shallow->primaryLabel.text = "kDepth|%d m"_S;
     shallow->badge = SettingItemAbstract::Badge{3, nullptr};
     deep->hidden = true;
     root->disabled = true;
+    units->panelTitle = "kDepth|%d m"_S;
+    units->setActionsMenu(makeObject<SettingsCollection>("__actions_menu"_S));
+    units->setLeftButton(makeObject<SettingItemAbstract>("back"_S));
     units->pinnedItem = "deep"_S;
     const std::string text = rendered(units);
     EXPECT_THAT(text, HasSubstr(R"("id_absolute":"halcyra.units")"));
+    EXPECT_THAT(text, HasSubstr(R"("panel_title":"Depth|%d m")"));
+    EXPECT_THAT(text, HasSubstr(R"("id_absolute":"halcyra.units.__actions_menu")"));
+    EXPECT_THAT(text, HasSubstr(R"("_left_button":{"id":"back","rank":"Primary","disabled":true})"));
     const PN<BaseArray> items = BaseDictionary::arrayForKey(units->encodeToDictionary(), "items");
     ASSERT_EQ(BaseArray::count(items), 1U);
     EXPECT_TRUE(BaseObject::isEqualObjects(
         BaseArray::objectAtIndex(items, 0),
-        values(R"({"id":"shallow","label_primary":"kDepth|%d m","rank":"Primary","disabled":true,)"
+        values(R"({"id":"shallow","label_primary":"Depth|%d m","rank":"Primary","disabled":true,)"
                R"("badge_count":3,"badge_color":"#ff0000"})")));
     EXPECT_THAT(text, Not(HasSubstr("pinned_item")));
     EXPECT_THAT(text, HasSubstr(R"("selected_tab":0)"));
+    texts->setStrings(makeObject<BaseDictionary>());
 }
 
 TEST_F(SettingsCollectionTest, hostValuesChangeAndDeleteItems) {
     const LogCapture log(LogLevel::Error);
     int deletions = 0;
+    const auto namesake = makeObject<DepthItem>("deep"_S);
+    units->addItem(namesake);
     deep->deleteFunction = FunctionArgument<void(const NN<SettingItemAbstract>&)>(
         [&](const NN<SettingItemAbstract>&) { ++deletions; });
     EXPECT_TRUE(
@@ -85,7 +98,7 @@ TEST_F(SettingsCollectionTest, hostValuesChangeAndDeleteItems) {
                                             {"id": "deep", "deleted": true}]})")));
     EXPECT_EQ(shallow->value, 5);
     EXPECT_EQ(deletions, 1);
-    EXPECT_FALSE(units->findDirectItem("deep"_S));
+    EXPECT_EQ(units->findDirectItem("deep"_S).get(), namesake.get());
     EXPECT_THAT(log.text(),
                 HasSubstr("Setting item with identifier 'none' not found in this collection 'units'"));
     // A root has nobody who could let go of it.
@@ -116,7 +129,10 @@ TEST_F(SettingsCollectionTest, remembersTheSelectedTab) {
     const auto tabs = makeObject<SettingsCollection>("tabs"_S, SettingsCollectionMode::Tabs);
     tabs->addItem(first);
     tabs->addItem(second);
+    const auto menu = makeObject<SettingsCollection>("__actions_menu"_S);
+    tabs->setActionsMenu(menu);
     second->willDisplay();
+    menu->willDisplay(); // no tab
     EXPECT_THAT(rendered(tabs), HasSubstr(R"("selected_tab":1)"));
     const auto fewerTabs = makeObject<SettingsCollection>("tabs"_S, SettingsCollectionMode::Tabs);
     fewerTabs->addItem(first);
@@ -124,14 +140,18 @@ TEST_F(SettingsCollectionTest, remembersTheSelectedTab) {
 }
 
 TEST_F(SettingsCollectionTest, refreshesOnlyWhileDisplayed) {
-    std::atomic<int> refreshes = 0;
+    int refreshes = 0; // only ever touched by the main thread
     units->refreshInterval = 0.001;
     units->refreshFunction = FunctionArgument<void()>([&] { ++refreshes; });
     units->willDisplay();
-    EXPECT_TRUE(comesTrue([&] { return refreshes >= 2; }));
+    EXPECT_TRUE(comesTrue([&] {
+        BaseEventLoop::sharedInstance()->runOnce();
+        return refreshes >= 2;
+    }));
+    std::this_thread::sleep_for(std::chrono::milliseconds(20)); // more of them wait for the main thread
     units->didDismiss();
     const int refreshesAtTheEnd = refreshes;
-    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    BaseEventLoop::sharedInstance()->runOnce();
     EXPECT_EQ(refreshes, refreshesAtTheEnd);
 }
 
@@ -144,7 +164,7 @@ TEST_F(SettingsCollectionTest, theHostFindsCollectionsByPath) {
         void populate() override { addItem(makeObject<SettingsCollection>("oxygen"_S)); }
     };
     units->addItem(makeObject<Gases>());
-    units->actionsMenu = makeObject<SettingsCollection>("__actions_menu"_S);
+    units->setActionsMenu(makeObject<SettingsCollection>("__actions_menu"_S));
     const NN<SettingsTarget> target = makeObject<SettingsTarget>();
     target->setRootCollection(root);
     target->registerAPIs();

@@ -56,9 +56,9 @@ NN<BaseString> HeadlessInterfaceAPIManager::callInterface(const PN<BaseString>& 
         return errorText(HeadlessInterfaceStatus::TargetInvalid);
 
     auto status = HeadlessInterfaceStatus::None;
-    const PN<BaseObject> answer = target->callAPI(BaseDictionary::stringForKey(call, "api"),
-                                                  BaseDictionary::dictionaryForKey(call, "parameters"),
-                                                  makeObject<BaseDictionary>(), status);
+    const PN<BaseObject> answer =
+        target->callAPI(BaseDictionary::stringForKey(call, "api"),
+                        BaseDictionary::dictionaryForKey(call, "parameters"), status);
     if (status != HeadlessInterfaceStatus::None)
         return errorText(status);
     return toStringWithFormat(answer, TextFormat::hostJSON);

@@ -16,13 +16,8 @@ HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name, Cal
     getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
 }
 
-void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name,
-                                     FunctionArgument<void(ApiHandlerContext&)> function) {
-    addHandler(makeObject<HeadlessInterfaceAPIHandlerAbstract>(name, std::move(function)));
-}
-
-void HeadlessInterfaceTarget::addHandler(const NN<HeadlessInterfaceAPIHandlerAbstract>& handler) {
-    handlers_->setObjectForKey(handler, handler->name());
+void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler) {
+    handlers_->setObjectForKey(std::move(handler), name);
 }
 
 namespace {
@@ -38,14 +33,13 @@ uint32_t valueCount(const PN<BaseObject>& result) {
 
 PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
                                                 const PN<BaseDictionary>& parameters,
-                                                const NN<BaseDictionary>& result,
                                                 HeadlessInterfaceStatus& status) {
-    // The parameters as a call in the log: headless.Tides.near{lat=43.1,lon=5.9}
+    // A call in the log: headless.Tides.near{"lat","lon"}. Values may be private.
     const auto parametersText = [&] {
-        return BaseObject::toStringWithFormat(parameters, TextFormat::Lua | TextFormat::compact);
+        return BaseObject::toStringWithFormat(BaseDictionary::allKeyStrings(parameters, KeyOrder::Sorted),
+                                              TextFormat::Lua | TextFormat::compact);
     };
-    const auto handler =
-        uncheckedCast<HeadlessInterfaceAPIHandlerAbstract>(BaseDictionary::objectForKey(handlers_, api));
+    const auto handler = uncheckedCast<BaseFunction<Handler>>(BaseDictionary::objectForKey(handlers_, api));
     if (!handler) {
         status = HeadlessInterfaceStatus::API_InvalidForTarget;
     } else {
@@ -53,11 +47,13 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
         if (calls_ == Calls::OneByOne)
             turn.lock();
         try {
-            PN<BaseObject> answer = handler->execute(parameters, result, status);
+            ApiHandlerContext context{.parameters = parameters, .answer = makeObject<BaseDictionary>()};
+            (*handler)(context);
+            status = context.status;
             if (DebugManager::takes(LogLevel::Verbose))
                 DebugManager::log(LogLevel::Verbose, "headless.%s.%s%s returned %d values", name_, api,
-                                  parametersText(), valueCount(answer));
-            return answer;
+                                  parametersText(), valueCount(context.result));
+            return std::move(context.result);
         } catch (const BaseException& exception) {
             DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.shortDescription(),
                               exception.getStackTrace());

@@ -1,13 +1,14 @@
 #pragma once
 
-#include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIHandlerAbstract.h"
+#include "Core/IO/HeadlessInterface/ApiHandlerContext.h"
+#include "Core/Utility/BaseFunction.h"
 
 #include <mutex>
 
 class BaseColor;
 
 // A named group of operations that the host calls: {"target": "Tides", "api": "near", "parameters": {...}}. A
-// subclass adds its handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager
+// subclass adds their handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager
 // and lives as long as the process. Handlers run on the calling host thread, several at once when several
 // threads call, unless the target takes them one by one.
 class HeadlessInterfaceTarget : public BaseObject {
@@ -19,19 +20,19 @@ public:
 
     // Runs one API and answers its result. A failure sets the status, is logged and answers null.
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
-                           const NN<BaseDictionary>& result, HeadlessInterfaceStatus& status);
+                           HeadlessInterfaceStatus& status);
 
 protected:
     enum class Calls { AtOnce, OneByOne }; // of several threads, for a target whose objects know no locks
     explicit HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls = Calls::AtOnce);
 
     // A second handler of a name replaces the first.
-    void addAPI(const NN<BaseString>& name, FunctionArgument<void(ApiHandlerContext&)> function);
-    void addHandler(const NN<HeadlessInterfaceAPIHandlerAbstract>& handler);
+    using Handler = void(ApiHandlerContext&);
+    void addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler);
 
 private:
     const Owned<BaseString> name_;
-    const Owned<BaseDictionary> handlers_ = makeObject<BaseDictionary>();
+    const Owned<BaseDictionary> handlers_ = makeObject<BaseDictionary>(); // functions by API
     const Calls calls_;
     std::recursive_mutex turn_; // held by a call that runs alone; a handler may call its target again
 };

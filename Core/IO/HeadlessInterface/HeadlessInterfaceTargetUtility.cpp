@@ -7,18 +7,6 @@
 #include "Core/Utility/BaseDate.h"
 
 namespace {
-class UtilityInformationHandler final : public HeadlessInterfaceAPIHandlerAbstract {
-public:
-    UtilityInformationHandler() : HeadlessInterfaceAPIHandlerAbstract("information"_S) {}
-
-protected:
-    PN<BaseObject> handle(const PN<BaseDictionary>&, const NN<BaseDictionary>& result,
-                          HeadlessInterfaceStatus&) override {
-        result->setObjectForKey("1.0.1"_S, "Engine version");
-        return result;
-    }
-};
-
 PN<BaseString> parameter(const ApiHandlerContext& context, KeyRef key) {
     return BaseDictionary::stringForKey(context.parameters, key);
 }
@@ -75,7 +63,8 @@ void formatCurrentTime(ApiHandlerContext& context) {
 } // namespace
 
 void HeadlessInterfaceTargetUtility::registerAPIs() {
-    addHandler(makeObject<UtilityInformationHandler>());
+    addAPI("information"_S,
+           [](ApiHandlerContext& context) { context.answer->setObjectForKey("1.0.1"_S, "Engine version"); });
     addAPI("intFromConfiguration"_S, getInteger);
     addAPI("intToConfiguration"_S, setInteger);
     addAPI("boolFromConfiguration"_S, getBool);

@@ -188,9 +188,8 @@ TEST_F(SettingsCollectionTest, theHostFindsCollectionsByPath) {
     }
     const auto call = [&](const NN<BaseString>& api) {
         auto status = HeadlessInterfaceStatus::None;
-        const PN<BaseObject> answer =
-            target->callAPI(api, values(R"({"collection_identifier": "units", "id": "deep", "value": 5})"),
-                            makeObject<BaseDictionary>(), status);
+        const PN<BaseObject> answer = target->callAPI(
+            api, values(R"({"collection_identifier": "units", "id": "deep", "value": 5})"), status);
         return std::string(BaseObject::toStringWithFormat(answer, TextFormat::hostJSON)->text());
     };
     EXPECT_EQ(call("validateCandidateValue"_S), R"({"result":"Accepted"})");

@@ -7,78 +7,33 @@
 namespace {
 constinit LazyStaticPointer<SettingsTarget> sharedTarget([] { return makeObject<SettingsTarget>(); });
 
-// An API on one collection, with the values that the host sends for it.
-class SettingsHandlerAbstract : public HeadlessInterfaceAPIHandlerAbstract {
-public:
-    SettingsHandlerAbstract(const NN<BaseString>& name, const SettingsTarget& target)
-        : HeadlessInterfaceAPIHandlerAbstract(name), target_(target.getWeakReference()) {}
+// Of the three APIs on one collection and the values that the host sends for it.
 
-protected:
-    virtual PN<BaseObject> handleCollection(SettingsCollection& collection, const PN<BaseObject>& values) = 0;
+void refuseValues(const PN<BaseObject>& values, TextView reason) {
+    if (BaseDictionary::count(asBaseDictionary(values)) > 0)
+        ApiHandlerContext::throwExceptionWithReason(reason);
+}
 
-    // For an API that takes no values.
-    static void refuseValues(const PN<BaseObject>& values, TextView reason) {
-        if (BaseDictionary::count(asBaseDictionary(values)) > 0)
-            throwExceptionWithReason(reason);
-    }
+PN<BaseObject> getValues(SettingsCollection& collection, const PN<BaseObject>& values) {
+    refuseValues(values, "Inconsistent call to get settings. Expects no parameters");
+    return collection.encodeToDictionary();
+}
 
-    PN<BaseObject> handle(const PN<BaseDictionary>& parameters, const NN<BaseDictionary>&,
-                          HeadlessInterfaceStatus& status) override {
-        const PN<BaseString> path = BaseDictionary::stringForKey(parameters, "collection_identifier");
-        if (!path) {
-            status = HeadlessInterfaceStatus::API_InvalidOrMissingParameters;
-            return nullptr;
-        }
-        const PN<SettingsTarget> target = WeakRefObject::getAs<SettingsTarget>(target_);
-        const PN<SettingsCollection> collection = target ? target->findCollection(path) : nullptr;
-        if (!collection)
-            throwExceptionWithReason(
-                BaseString::stringWithFormat("Settings collection was not found for %S", path));
-        return handleCollection(*collection, BaseDictionary::objectForKey(parameters, "collection_values"));
-    }
+PN<BaseObject> setValues(SettingsCollection& collection, const PN<BaseObject>& values) {
+    if (!values)
+        ApiHandlerContext::throwExceptionWithReason(
+            "Inconsistent call to set settings. Expects settings values as parameters");
+    if (!collection.decodeFromDictionary(asBaseDictionary(values)))
+        ApiHandlerContext::throwExceptionWithReason(
+            "Unable to affect new settings. Structure or values are not compliant");
+    return makeObject<BaseDictionary>();
+}
 
-private:
-    const Owned<WeakRefObject> target_;
-};
-
-class SettingsHandlerGet final : public SettingsHandlerAbstract {
-public:
-    explicit SettingsHandlerGet(const SettingsTarget& target) : SettingsHandlerAbstract("get"_S, target) {}
-
-protected:
-    PN<BaseObject> handleCollection(SettingsCollection& collection, const PN<BaseObject>& values) override {
-        refuseValues(values, "Inconsistent call to get settings. Expects no parameters");
-        return collection.encodeToDictionary();
-    }
-};
-
-class SettingsHandlerSet final : public SettingsHandlerAbstract {
-public:
-    explicit SettingsHandlerSet(const SettingsTarget& target) : SettingsHandlerAbstract("set"_S, target) {}
-
-protected:
-    PN<BaseObject> handleCollection(SettingsCollection& collection, const PN<BaseObject>& values) override {
-        if (!values)
-            throwExceptionWithReason(
-                "Inconsistent call to set settings. Expects settings values as parameters");
-        if (!collection.decodeFromDictionary(asBaseDictionary(values)))
-            throwExceptionWithReason("Unable to affect new settings. Structure or values are not compliant");
-        return makeObject<BaseDictionary>();
-    }
-};
-
-class SettingsHandlerResetToDefault final : public SettingsHandlerAbstract {
-public:
-    explicit SettingsHandlerResetToDefault(const SettingsTarget& target)
-        : SettingsHandlerAbstract("reset"_S, target) {}
-
-protected:
-    // No item has a value that could go back to a default.
-    PN<BaseObject> handleCollection(SettingsCollection&, const PN<BaseObject>& values) override {
-        refuseValues(values, "Inconsistent call to reset settings. Expects no parameters");
-        return makeObject<BaseDictionary>();
-    }
-};
+// No item has a value that could go back to a default.
+PN<BaseObject> resetValues(SettingsCollection&, const PN<BaseObject>& values) {
+    refuseValues(values, "Inconsistent call to reset settings. Expects no parameters");
+    return makeObject<BaseDictionary>();
+}
 } // namespace
 
 NN<SettingsTarget> SettingsTarget::sharedInstance() {
@@ -117,9 +72,9 @@ PN<SettingsCollection> SettingsTarget::findAnywhere(const PN<BaseString>& identi
 }
 
 void SettingsTarget::registerAPIs() {
-    addHandler(makeObject<SettingsHandlerGet>(*this));
-    addHandler(makeObject<SettingsHandlerSet>(*this));
-    addHandler(makeObject<SettingsHandlerResetToDefault>(*this));
+    addValuesAPI("get"_S, getValues);
+    addValuesAPI("set"_S, setValues);
+    addValuesAPI("reset"_S, resetValues);
     addDisplayAPI("collection_will_display"_S, &SettingsCollection::willDisplay);
     addDisplayAPI("collection_did_dismiss"_S, &SettingsCollection::didDismiss);
     addRootDisplayAPI("root_collection_will_display"_S, &BaseSet::addObject);
@@ -138,6 +93,20 @@ void SettingsTarget::registerAPIs() {
     addAPI("getChangedState"_S, [this](ApiHandlerContext& context) {
         if (const PN<SettingItem> item = findValueItem(context.parameters))
             context.answer->setObjectForKey(nameOf(item->changeState()), "change_state");
+    });
+}
+
+void SettingsTarget::addValuesAPI(const NN<BaseString>& name, ValuesOperation operation) {
+    addAPI(name, [this, operation](ApiHandlerContext& context) {
+        const auto path = BaseDictionary::stringForKey(context.parameters, "collection_identifier");
+        if (!path)
+            return context.rejectParameters();
+        const PN<SettingsCollection> collection = findCollection(path);
+        if (!collection)
+            ApiHandlerContext::throwExceptionWithReason(
+                BaseString::stringWithFormat("Settings collection was not found for %S", path));
+        context.result =
+            operation(*collection, BaseDictionary::objectForKey(context.parameters, "collection_values"));
     });
 }
 

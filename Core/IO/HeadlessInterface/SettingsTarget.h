@@ -23,6 +23,8 @@ public:
     void registerAPIs() override;
 
 private:
+    using ValuesOperation = PN<BaseObject> (*)(SettingsCollection& collection, const PN<BaseObject>& values);
+    void addValuesAPI(const NN<BaseString>& name, ValuesOperation operation);
     using CollectionOperation = void (SettingsCollection::*)();
     void addDisplayAPI(const NN<BaseString>& name, CollectionOperation operation);
     void addRootDisplayAPI(const NN<BaseString>& name, bool (BaseSet::*change)(KeyRef));

@@ -151,7 +151,7 @@ TEST_F(TokenFieldModelTest, theHostUsesAFieldByItsName) {
             target->callAPI(BaseString::stringWithBytes(api),
                             asBaseDictionary(JSONParser::parseString(
                                 BaseString::stringWithFormat(R"({"field": "tags", %s})", parameters))),
-                            makeObject<BaseDictionary>(), status);
+                            status);
         EXPECT_EQ(status, HeadlessInterfaceStatus::None);
         EXPECT_TRUE(BaseObject::isEqualObjects(answer, field->state())) << api;
         EXPECT_EQ(state("query") + state("tokens"), std::string(query) + tokens) << api << ' ' << parameters;
@@ -172,7 +172,7 @@ TEST(HeadlessInterfaceTargetDialogTest, answersADialogOnce) {
     const auto parameters = BaseDictionary::dictionaryWithKeysAndValues({{"dialog_id", "delete"_S}});
     auto status = HeadlessInterfaceStatus::None;
     for (const auto& api : {"cancelled_dialog"_S, "confirmed_dialog"_S})
-        target->callAPI(api, parameters, makeObject<BaseDictionary>(), status);
+        target->callAPI(api, parameters, status);
     EXPECT_THAT(answers, ElementsAre("cancelled"));
 }
 

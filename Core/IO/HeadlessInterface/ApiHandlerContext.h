@@ -1,7 +1,6 @@
 #pragma once
 
 #include "Core/Utility/BaseDictionary.h"
-#include "Core/Utility/BaseFunction.h"
 #include "Core/Utility/SmartEnumBase.h"
 
 // How a headless call ended. The host reads a failure as "Error 3 (API_InvalidOrMissingParameters)".
@@ -26,29 +25,6 @@ struct ApiHandlerContext {
 
     // The handler cannot use its parameters: what it has answered is not sent.
     void rejectParameters() { status = HeadlessInterfaceStatus::API_InvalidOrMissingParameters; }
-};
-
-// One operation of a target: a function, or a subclass that overrides `handle`.
-class HeadlessInterfaceAPIHandlerAbstract : public BaseObject {
-public:
-    explicit HeadlessInterfaceAPIHandlerAbstract(
-        const NN<BaseString>& name, FunctionArgument<void(ApiHandlerContext&)> function = nullptr)
-        : name_(name), function_(std::move(function)) {}
-
-    const NN<BaseString>& name() const { return name_; }
-
-    PN<BaseObject> execute(const PN<BaseDictionary>& parameters, const NN<BaseDictionary>& result,
-                           HeadlessInterfaceStatus& status);
-
     // For input that a handler refuses: ends the request with ExceptionWhenComputingValue.
     [[noreturn]] static void throwExceptionWithReason(TextView reason);
-
-protected:
-    // Answers an object, for example the result dictionary after filling it.
-    virtual PN<BaseObject> handle(const PN<BaseDictionary>& parameters, const NN<BaseDictionary>& result,
-                                  HeadlessInterfaceStatus& status);
-
-private:
-    const Owned<BaseString> name_;
-    const Owned<BaseFunction<void(ApiHandlerContext&)>> function_;
 };

@@ -11,7 +11,7 @@ struct PlannedLevel {
 };
 
 struct PlannedDive {
-    std::vector<PlannedLevel> levels;
+    std::vector<PlannedLevel> levels = {};
     std::vector<const char*> gases = {"Air"}; // the diluent first on closed circuit
     DiveMode mode = DiveMode::OpenCircuit;
     double altitude = 0;
@@ -48,6 +48,43 @@ inline NN<DiveParameters> diveParameters(const PlannedDive& planned) {
     return dive;
 }
 
+struct PlanSettings {
+    double low = 0, high = 0; // gradient factors
+    DecompressionModel model = DecompressionModel::ZH16C;
+    UnitsMode units = UnitsMode::Metric;
+    double lastStop = units == UnitsMode::Imperial ? 10 * foot : 3; // m
+    double stopStep = units == UnitsMode::Imperial ? 10 * foot : 3;
+    bool isHurried = false; // the fastest ascents that are allowed
+};
+
+inline NN<ComputationParameters> computationParameters(const PlanSettings& settings) {
+    const auto value = [](double number, const char* type) {
+        return BaseDictionary::dictionaryWithKeysAndValues({{"value", number}, {"type", type}});
+    };
+    const auto diver = BaseDictionary::dictionaryWithKeysAndValues({
+        {"GF_low", settings.low},
+        {"GF_hi", settings.high},
+        {"Units_mode", nameOf(settings.units)},
+    });
+    const auto advanced =
+        BaseDictionary::dictionaryWithKeysAndValues({{"Decompression_model", nameOf(settings.model)}});
+    const auto depths = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"Decompression_last_stop_depth", value(settings.lastStop, "distance")}});
+    const auto ascents = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"Decompression_stop_depth_steps", value(settings.stopStep, "distance")}});
+    if (settings.isHurried)
+        for (const char* key :
+             {"Ascent_rate", "Ascent_rate_between_deco_stops", "Ascent_rate_last_stop_to_surface"})
+            ascents->setObjectForKey(value(-1 / 3.0, "speed"), BaseString::stringWithBytes(key));
+    for (const char* key : {"Parameters_M", "Parameters_I"}) {
+        diver->setObjectForKey(depths, BaseString::stringWithBytes(key));
+        advanced->setObjectForKey(ascents, BaseString::stringWithBytes(key));
+    }
+    const NN<ComputationParameters> parameters = makeObject<ComputationParameters>();
+    parameters->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues(
+        {{"Diver_parameters", diver}, {"Advanced_parameters", advanced}}));
+    return parameters;
+}
 // With air's water vapour pressure after Schneider, and default rates.
 inline NN<ComputationParameters> computationParameters(double low, double high) {
     const NN<ComputationParameters> parameters = makeObject<ComputationParameters>();

@@ -3,8 +3,11 @@
 #include <gtest/gtest.h>
 
 #include <array>
+#include <map>
 #include <memory>
 #include <numbers>
+#include <random>
+#include <set>
 #include <sstream>
 
 // Checks schedules and not the code that makes them: walks the phases of many plans second by second with the
@@ -64,13 +67,12 @@ public:
     }
 
     void breathe(const Breath& breath, double seconds) override {
-        const auto load = [&](double& loading, double fraction, double halfTime) {
-            const double inspired = (breath.ambient - waterVapor) * fraction;
-            loading += (inspired - loading) * (1 - std::exp2(-seconds / 60 / halfTime));
-        };
+        const double inspired = breath.ambient - waterVapor;
+        const Gases& parts = partsIn(seconds);
         for (size_t i = 0; i < std::size(compartments); ++i) {
-            load(loadings_[i][0], breath.nitrogen, compartments[i].nitrogenHalfTime);
-            load(loadings_[i][1], breath.helium, compartments[i].heliumHalfTime);
+            auto& [nitrogen, helium] = loadings_[i];
+            nitrogen += (inspired * breath.nitrogen - nitrogen) * parts[i][0];
+            helium += (inspired * breath.helium - helium) * parts[i][1];
         }
     }
 
@@ -92,8 +94,21 @@ public:
     }
 
 private:
+    using Gases = std::array<std::array<double, 2>, std::size(compartments)>; // nitrogen and helium
+
+    // How much of its way to the inspired pressure each compartment goes.
+    static const Gases& partsIn(double seconds) {
+        static std::map<double, Gases> known;
+        const auto [entry, isNew] = known.try_emplace(seconds);
+        for (size_t i = 0; isNew && i < std::size(compartments); ++i) {
+            const auto part = [=](double halfTime) { return 1 - std::exp2(-seconds / 60 / halfTime); };
+            entry->second[i] = {part(compartments[i].nitrogenHalfTime), part(compartments[i].heliumHalfTime)};
+        }
+        return entry->second;
+    }
+
     const size_t set_;
-    std::array<std::array<double, 2>, std::size(compartments)> loadings_; // Pa
+    Gases loadings_; // Pa
 };
 
 // Thalmann's compartments: half-time (min), factor of the elimination on the loop and on oxygen, limit at the
@@ -167,10 +182,11 @@ std::unique_ptr<Body> bodyFor(DecompressionModel model) {
 class Inspection {
 public:
     // The body takes part in the dive.
-    Inspection(Body& body, double altitude, const ComputedDive& dive, double limit)
-        : body_(body), limit_(limit) {
+    Inspection(Body& body, const PlannedDive& plan, const ComputedDive& dive, double limit,
+               double limitOnTheWay)
+        : body_(body), plan_(plan), limit_(limit), limitOnTheWay_(limitOnTheWay) {
         constexpr double perMetre = 2.25577e-5, exponent = 5.25588; // of the standard atmosphere
-        surfacePressure_ = atmosphere * std::pow(1 - perMetre * altitude, exponent);
+        surfacePressure_ = atmosphere * std::pow(1 - perMetre * plan.altitude, exponent);
         ValidationSeverity severity;
         for (const auto& message : BaseValidationResults::Messages::items(dive.getIssues(severity)))
             if (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL")
@@ -189,10 +205,14 @@ private:
 
     void inspect(const Phase& phase) {
         const double start = phase.getStartDepth(), end = phase.getEndDepth();
-        if (std::abs(start - depth_) > slack || phase.getStartTime() != time_)
+        if (std::abs(start - depth_) > foot || phase.getStartTime() != time_)
             fault() << "jumps from " << depth_ << " to " << start << " m";
-        if (phase.getType() == PhaseType::Level)
+        if (phase.getType() == PhaseType::Level) {
             hasAscended_ = hasDescended_ = false;
+            levelEnd_ = phase.getEndTime();
+        }
+        if (phase.getEndTime() - phase.getStopDurationIncludingAscent() < levelEnd_)
+            fault() << "time at the last level counts as the stop at " << start << " m";
         hasAscended_ |= end < start;
         hasDescended_ |= end > start;
         if (hasAscended_ && hasDescended_)
@@ -202,7 +222,7 @@ private:
             fault() << "the stop at " << start << " m ends after " << phase.getEndTime() << " s";
         checkGas(phase);
         const double highest = walk(phase);
-        if (highest > limit_)
+        if (highest > limitOnTheWay_ && end <= start) // he may come to a mountain lake with much gas
             fault() << "gradient " << highest << " between " << start << " and " << end << " m";
         depth_ = end;
         time_ = phase.getEndTime();
@@ -211,32 +231,47 @@ private:
     void checkGas(const Phase& phase) {
         if (phase.getMode() == BreathingMode::ClosedCircuit)
             return;
-        const double oxygen = phase.getGasBlend()->getOxygenFraction();
-        const bool isAtWork = phase.getType() == PhaseType::Level && oxygen < 0.5;
+        const GasBlend& gas = *phase.getGasBlend();
+        const auto ppo2 = [this](const GasBlend& g, double depth) {
+            return g.getOxygenFraction() * pressureAt(depth) / atmosphere;
+        };
+        const bool isAtWork = phase.getType() == PhaseType::Level && gas.getOxygenFraction() < 0.5;
         const double richest = (isAtWork ? 1.4 : 1.6) + 0.02; // pressures count in steps of 0.01 atm
-        for (const double depth : {phase.getStartDepth(), phase.getEndDepth()})
-            if (const double ppo2 = oxygen * pressureAt(depth) / atmosphere; ppo2 < 0.16 || ppo2 > richest)
-                fault() << phase.getGasBlend()->getName()->text() << " at " << depth << " m";
+        constexpr double nearby = 6;                          // m: gases are switched at stops
+        const double start = phase.getStartDepth(), end = phase.getEndDepth();
+        for (const auto& [depth, other] : {std::pair(start, end), std::pair(end, start)}) {
+            if (ppo2(gas, depth) >= 0.16 && ppo2(gas, depth) <= richest)
+                continue;
+            const double inside = depth + std::clamp(other - depth, -nearby, nearby);
+            for (const char* name : plan_.gases) {
+                const GasBlend& better = *gasNamed(name).nonNull();
+                const auto [lowest, highest] = std::minmax(ppo2(better, depth), ppo2(better, inside));
+                if (lowest >= 0.18 && highest <= 1.4)
+                    fault() << gas.getName()->text() << " at " << depth << " m in place of " << name;
+            }
+        }
     }
 
     // The highest gradient on the way.
     double walk(const Phase& phase) {
         const GasBlend& gas = *phase.getGasBlend();
         const double duration = phase.getDuration(), setPoint = phase.getCCRSetPoint();
-        double highest = 0;
-        for (double second = 0; second < duration; ++second) {
-            const double way = (second + 0.5) / duration;
-            const double depth = phase.getStartDepth() + way * (phase.getEndDepth() - phase.getStartDepth());
+        const double change = phase.getEndDepth() - phase.getStartDepth();
+        const double longestStep = change == 0 ? 10 : 1; // s
+        double highest = 0, step;
+        for (double second = 0; second < duration; second += step) {
+            step = std::min(longestStep, duration - second);
+            const double depth = phase.getStartDepth() + (second + step / 2) / duration * change;
             const double ambient = pressureAt(depth);
             // The loop holds the setpoint; the diluent's inert gases share what is left.
-            const double share = setPoint > 0 ? std::max(0.0, 1 - setPoint * atmosphere / ambient) /
-                                                    (1 - gas.getOxygenFraction())
-                                              : 1;
+            const double inert = gas.getNitrogenFraction() + gas.getHeliumFraction();
+            const double share =
+                setPoint > 0 && inert > 0 ? std::max(0.0, 1 - setPoint * atmosphere / ambient) / inert : 1;
             body_.breathe({.ambient = ambient,
                            .nitrogen = gas.getNitrogenFraction() * share,
                            .helium = gas.getHeliumFraction() * share,
                            .isOnLoop = setPoint > 0},
-                          1);
+                          step);
             highest = std::max(highest, body_.gradient(pressureAt(depth + slack)));
         }
         return highest;
@@ -245,11 +280,14 @@ private:
     double pressureAt(double depth) const { return surfacePressure_ + depth * 1030 * 9.81; } // in salt water
 
     Body& body_;
+    const PlannedDive& plan_;
     const double limit_;
+    const double limitOnTheWay_;
     double surfacePressure_;
     std::ostringstream faults_;
     double depth_ = 0;
     double time_ = 0;
+    double levelEnd_ = 0;
     bool hasAscended_ = false; // since the last level
     bool hasDescended_ = false;
 };
@@ -262,43 +300,12 @@ std::ostream& operator<<(std::ostream& out, const PlannedDive& dive) {
     return out << nameOf(dive.mode)->text() << " at " << dive.altitude << " m";
 }
 
-struct Settings {
-    DecompressionModel model = DecompressionModel::ZH16C;
-    double low, high; // gradient factors
-    bool isImperial = false;
-    bool isHurried = false; // the fastest ascents that are allowed, and the last stop at 6 m
-};
-
-NN<ComputationParameters> parametersFor(const Settings& settings) {
-    const auto parameters = computationParameters(settings.low, settings.high);
-    if (settings.isHurried) {
-        const auto value = [](double number, const char* type) {
-            return BaseDictionary::dictionaryWithKeysAndValues({{"value", number}, {"type", type}});
-        };
-        const auto forMode = [](const PN<BaseDictionary>& values) {
-            return BaseDictionary::dictionaryWithKeysAndValues({{"Parameters_M", values}});
-        };
-        const auto rate = value(-1 / 3.0, "speed");
-        parameters->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({
-            {"Diver_parameters", forMode(BaseDictionary::dictionaryWithKeysAndValues(
-                                     {{"Decompression_last_stop_depth", value(6, "distance")}}))},
-            {"Advanced_parameters", forMode(BaseDictionary::dictionaryWithKeysAndValues({
-                                        {"Ascent_rate", rate},
-                                        {"Ascent_rate_between_deco_stops", rate},
-                                        {"Ascent_rate_last_stop_to_surface", rate},
-                                    }))},
-        }));
-        parameters->setGradientFactors(settings.low, settings.high);
-    }
-    parameters->setDecompressionModel(settings.model);
-    parameters->setUnitsMode(settings.isImperial ? UnitsMode::Imperial : UnitsMode::Metric);
-    return parameters;
-}
-
 // Plans the dives as a series and answers what is wrong with them.
-std::string faultsOf(const std::vector<PlannedDive>& dives, const Settings& settings) {
+enum class MayRefuse { No, Yes }; // then the dives before that one count
+std::string faultsOf(const std::vector<PlannedDive>& dives, const PlanSettings& settings,
+                     MayRefuse mayRefuse = MayRefuse::No) {
     BaseAutoreleasePool pool;
-    const auto parameters = parametersFor(settings);
+    const auto parameters = computationParameters(settings);
     for (const PlannedDive& dive : dives)
         parameters->addDive(diveParameters(dive));
     const auto computer = makeObject<SaturationComputer>(parameters);
@@ -310,13 +317,18 @@ std::string faultsOf(const std::vector<PlannedDive>& dives, const Settings& sett
         if (i > 0)
             body->breathe({.ambient = atmosphere, .nitrogen = 0.79, .helium = 0, .isAtSurface = true},
                           dives[i].surfaceIntervalMinutes * 60);
-        const Inspection inspection(*body, dives[i].altitude, *computed,
-                                    isZH16(settings.model) ? settings.high : 1);
+        if (!computed->isComputed() && mayRefuse == MayRefuse::Yes)
+            break;
+        const double limit = isZH16(settings.model) ? settings.high : 1;
+        // A switch of gases may let the tissues take up more on the way. The plan warns of that.
+        const Inspection inspection(*body, dives[i], *computed, limit,
+                                    mayRefuse == MayRefuse::Yes ? 1 : limit);
         if (!inspection.faults().empty())
             faults << "\n"
                    << nameOf(settings.model)->text() << ": " << dives[i] << ", GF " << settings.low << "/"
-                   << settings.high << (settings.isHurried ? " in a hurry: " : ": ") << stopsOf(*computed)
-                   << inspection.faults();
+                   << settings.high << ", stops from " << settings.lastStop << " m every "
+                   << settings.stopStep << " m" << (settings.isHurried ? " in a hurry: " : ": ")
+                   << stopsOf(*computed) << inspection.faults();
     }
     return faults.str();
 }
@@ -356,11 +368,13 @@ public:
         constexpr std::pair<double, double> gradientFactors[] = {
             {0.3, 0.85}, {0.5, 0.75}, {0.8, 0.8}, {1, 1}};
         const auto [low, high] = gradientFactors[count_ % std::size(gradientFactors)];
-        const std::string faults = faultsOf(dives, {.model = model,
-                                                    .low = low,
-                                                    .high = high,
-                                                    .isImperial = count_ % 7 == 6,
-                                                    .isHurried = count_ % 3 == 2});
+        const std::string faults =
+            faultsOf(dives, {.low = low,
+                             .high = high,
+                             .model = model,
+                             .units = count_ % 7 == 6 ? UnitsMode::Imperial : UnitsMode::Metric,
+                             .lastStop = count_ % 3 == 2 ? 6.0 : 3.0,
+                             .isHurried = count_ % 3 == 2});
         ++count_;
         EXPECT_EQ(faults, "");
     }
@@ -418,4 +432,67 @@ TEST(ScheduleSweep, gasesThatLevelsNameAreBreathedWhereTheyCanBe) {
                  {{{40, minutes}}, {"Trimix 10/70", "Air"}, DiveMode::OpenCircuit, 1500},
              })
             sweep.inspect({dive});
+}
+
+namespace {
+// Dives as no diver would plan them, and settings as hardly anybody has them.
+class RandomPlan {
+public:
+    explicit RandomPlan(uint32_t seed) : random_(seed) {
+        settings.low = upTo(0.95) + 0.05;
+        settings.high = upTo(0.95) + 0.05;
+        settings.model = DecompressionModel(pick(3));
+        settings.units = UnitsMode(pick(2));
+        settings.lastStop = 3 + upTo(6);
+        settings.stopStep = 3 + upTo(3);
+        settings.isHurried = pick(4) == 0;
+        for (uint32_t count = 1 + pick(3); count > 0; --count)
+            dives.push_back(randomDive());
+    }
+
+    PlanSettings settings{};
+    std::vector<PlannedDive> dives;
+
+private:
+    uint32_t pick(uint32_t count) { return random_() % count; }
+    double upTo(double highest) { return std::round(random_() * 0x1p-32 * highest * 100) / 100; }
+
+    const char* randomGas() {
+        static std::set<std::string> names;
+        const uint32_t oxygen = 8 + pick(93);
+        const uint32_t helium = std::max(5 + pick(86), 20 - std::min(oxygen, 20u)); // at most 80 % nitrogen
+        const std::string mix = std::to_string(oxygen) + "/" + std::to_string(helium);
+        const std::string name = oxygen + helium < 100    ? "Trimix " + mix
+                                 : oxygen + helium == 100 ? "Heliox " + mix
+                                 : oxygen > 20            ? "EAN " + std::to_string(oxygen)
+                                                          : "Air";
+        return names.insert(name).first->c_str();
+    }
+
+    PlannedDive randomDive() {
+        PlannedDive dive{.altitude = pick(2) ? upTo(3000) : 0, .surfaceIntervalMinutes = 1.0 + pick(300)};
+        dive.mode = DiveMode(pick(3));
+        dive.gases = {};
+        for (uint32_t count = 1 + pick(4); count > 0; --count)
+            dive.gases.push_back(randomGas());
+        for (uint32_t count = 1 + pick(3); count > 0; --count) {
+            const double depth = 2 + upTo(pick(2) ? 40 : 100);
+            const char* gas = dive.gases[pick(static_cast<uint32_t>(dive.gases.size()))];
+            const double ppo2 = gasNamed(gas)->getOxygenFraction() * (1 + depth / 10);
+            dive.levels.push_back({depth, 6.0 + pick(40), ppo2 > 0.3 && ppo2 < 1.3 ? gas : nullptr});
+        }
+        return dive;
+    }
+
+    std::mt19937 random_;
+};
+} // namespace
+
+TEST(ScheduleSweep, plansThatAreAnsweredCanBeDivedWhateverTheSettings) {
+    constexpr uint32_t plans = 300;
+    for (uint32_t seed = 0; seed < plans; ++seed) {
+        const RandomPlan plan(seed);
+        const std::string faults = faultsOf(plan.dives, plan.settings, MayRefuse::Yes);
+        EXPECT_TRUE(faults.empty()) << seed << faults;
+    }
 }

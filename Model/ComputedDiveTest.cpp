@@ -7,7 +7,8 @@
 namespace {
 NN<Phase> phase(const Phase::Segment& segment, const char* gas = "Air", double setPoint = 0) {
     Phase::Segment atSeaLevel = segment;
-    atSeaLevel.surfacePressure = standardAtmosphere;
+    if (atSeaLevel.surfacePressure == 0)
+        atSeaLevel.surfacePressure = standardAtmosphere;
     const NN<Phase> result = makeObject<Phase>(atSeaLevel);
     result->setCCRSetPoint(setPoint);
     result->setGasBlend(gasNamed(gas).nonNull(), WaterType::Salt1030);
@@ -50,6 +51,11 @@ TEST(Phase, warnsOfWhatIsBreathed) {
         {"EAN 50", {.startDepth = 24, .endDepth = 24}, 0, "3 PPO2_CRITICALLY_HIGH (1.70) DURING_LEVEL"},
         {"Trimix 15/55", {.startDepth = 1, .endDepth = 1}, 0, "2 PPO2_TOO_LOW (0.17) DURING_LEVEL"},
         {"Trimix 12/60", {.startDepth = 4, .endDepth = 4}, 0, "3 PPO2_CRITICALLY_LOW (0.17) DURING_LEVEL"},
+        // Rounding does not make it more than 40 m of narcosis.
+        {"Air",
+         {.startDepth = 40, .endDepth = 40, .surfacePressure = 101300},
+         0,
+         "2 GAS_DENSITY_TOO_HIGH (6.4 g/l) DURING_LEVEL"},
         {"Air",
          {.startDepth = 60, .endDepth = 50},
          0,

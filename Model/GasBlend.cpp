@@ -318,11 +318,8 @@ std::weak_ordering GasBlend::compareForDepth(const GasBlend& other, double depth
                                              double maximumPPO2, double switchPPO2) const {
     const GasUsability usability = usabilityAtDepth(depth, water, maximumPPO2, switchPPO2);
     const GasUsability otherUsability = other.usabilityAtDepth(depth, water, maximumPPO2, switchPPO2);
-    const auto rank = [](GasUsability value) {
-        return value == GasUsability::Usable ? 0 : value == GasUsability::TooRich ? 1 : 2;
-    };
     if (usability != otherUsability)
-        return rank(usability) <=> rank(otherUsability);
+        return usability <=> otherUsability;
     const auto byOxygen = std::weak_order(oxygenFraction_, other.oxygenFraction_);
     return usability == GasUsability::TooRich ? byOxygen : 0 <=> byOxygen;
 }

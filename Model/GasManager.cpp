@@ -20,12 +20,6 @@ double stopAtOrAbove(double depth, const Conditions& conditions) {
     return roundStopDepth(depth, StopRounding::StepAtOrAbove, conditions.stopStep, 0);
 }
 
-// Whether a diver who goes down has to leave the gas before the first stop depth on the way.
-bool isTooRichBelow(const GasBlend& gas, double startDepth, double endDepth, const Conditions& conditions) {
-    return endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water) &&
-           !(stopAtOrAbove(maximumDepth(gas, conditions.maximumPPO2, conditions), conditions) > startDepth);
-}
-
 bool isHypoxic(const GasBlend& gas, double depth, const Conditions& conditions) {
     return gas.getDepthLimits(conditions.maximumPPO2, narcoticLimit, conditions.water).minimumDepthAt016 >
            depth;
@@ -78,21 +72,49 @@ NN<GasBlends> GasManager::gasesByUsabilityAtDepth(const NN<GasBlends>& gases, do
 
 // On the way to another depth
 
+namespace {
+PN<GasBlend> firstForSwitch(const NN<GasBlends>& gases, double depth, const Conditions& conditions) {
+    return GasBlends::objectAtIndex(GasManager::sortedGasesForDepth(gases, depth, conditions.water), 0);
+}
+
+// A gas is left at its limits, and below them at once when it would poison the diver.
+std::optional<GasManager::Switch> switchOnTheWayDown(double startDepth, double endDepth, const GasBlend& gas,
+                                                     const PN<GasBlend>& imposedGas,
+                                                     const NN<GasBlends>& gases,
+                                                     const Conditions& conditions) {
+    const double limit = maximumDepth(gas, conditions.maximumPPO2, conditions);
+    const bool poisons = endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water);
+    const bool reachesLimit = endDepth > limit && stopAtOrAbove(limit, conditions) > startDepth;
+    const PN<GasBlend> last = imposedGas ? imposedGas : firstForSwitch(gases, endDepth, conditions);
+    if (last->isEqual(gas) || !(reachesLimit || poisons))
+        return std::nullopt;
+    const double deepest = std::max(startDepth, limit);
+    // At a stop depth, or as deep as the gas can be taken when the others hold too little oxygen before.
+    for (const double depth : {reachesLimit ? stopAtOrAbove(limit, conditions) : startDepth, deepest}) {
+        const PN<GasBlend> next = imposedGas && !isHypoxic(*imposedGas, depth, conditions)
+                                      ? imposedGas
+                                      : firstForSwitch(gases, depth, conditions);
+        if (!next->isEqual(gas))
+            return GasManager::Switch{depth, next};
+    }
+    return poisons ? std::optional(GasManager::Switch{deepest, last}) : std::nullopt;
+}
+} // namespace
+
 std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double endDepth,
                                                     const PN<GasBlend>& currentGas,
                                                     const PN<GasBlend>& imposedGas,
                                                     const NN<GasBlends>& gases,
                                                     const Conditions& conditions) {
-    PN<GasBlend> gas = currentGas;
-    if (!gas || isTooRichBelow(*gas, startDepth, endDepth, conditions))
-        gas = GasBlends::objectAtIndex(sortedGasesForDepth(gases, startDepth, conditions.water), 0);
+    PN<GasBlend> gas = currentGas ? currentGas : firstForSwitch(gases, startDepth, conditions);
     std::vector<Leg> legs;
     double depth = startDepth;
     while (gas) {
         const auto next = nextGasSwitch(depth, endDepth, gas.nonNull(), imposedGas, gases, conditions);
         if (!next)
             break;
-        legs.push_back({next->depth, gas});
+        if (next->depth != depth)
+            legs.push_back({next->depth, gas});
         depth = next->depth;
         gas = next->gas;
     }
@@ -105,35 +127,24 @@ std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, d
                                                             const PN<GasBlend>& imposedGas,
                                                             const NN<GasBlends>& gases,
                                                             const Conditions& conditions) {
-    const NN<GasBlend> next = imposedGas
-                                  ? imposedGas.nonNull()
-                                  : bestGasForTravel(currentGas, gases, startDepth, endDepth, conditions);
+    if (isEqualObjects(currentGas, imposedGas) || !BaseArray::count(gases))
+        return std::nullopt;
+    if (endDepth > startDepth)
+        return switchOnTheWayDown(startDepth, endDepth, *currentGas, imposedGas, gases, conditions);
+    const NN<GasBlend> next =
+        bestGasForAscent(currentGas, imposedGas, gases, startDepth, endDepth, conditions);
     if (isEqualObjects(next, currentGas))
         return std::nullopt;
-    double depth = NAN; // which fails both comparisons below
-    if (endDepth < startDepth) {
-        depth = ascentSwitchDepth(*next, endDepth, conditions);
-        // A diver who starts above the switch depth keeps the gas, unless there is too little oxygen in it.
-        if (depth >= startDepth && isHypoxic(*currentGas, endDepth, conditions))
-            depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
-    } else if (const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
-               endDepth > deepest)
-        depth = stopAtOrAbove(deepest, conditions);
-    if (!(depth > std::min(startDepth, endDepth) && depth < std::max(startDepth, endDepth)))
-        return std::nullopt;
-    return Switch{depth, next};
+    double depth = ascentSwitchDepth(*next, endDepth, conditions);
+    // A diver who starts above the switch depth keeps the gas, unless there is too little oxygen in it.
+    if (depth >= startDepth && isHypoxic(*currentGas, endDepth, conditions))
+        depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
+    return depth > endDepth && depth < startDepth ? std::optional(Switch{depth, next}) : std::nullopt;
 }
 
-NN<GasBlend> GasManager::bestGasForTravel(const NN<GasBlend>& currentGas, const NN<GasBlends>& gases,
-                                          double startDepth, double endDepth, const Conditions& conditions) {
-    if (!BaseArray::count(gases))
-        return currentGas;
-    if (endDepth > startDepth) {
-        const double deepest = maximumDepth(*currentGas, conditions.maximumPPO2, conditions);
-        if (!(endDepth > deepest))
-            return currentGas;
-        return GasBlends::objectAtIndex(sortedGasesForDepth(gases, deepest, conditions.water), 0).nonNull();
-    }
+NN<GasBlend> GasManager::bestGasForAscent(const NN<GasBlend>& currentGas, const PN<GasBlend>& imposedGas,
+                                          const NN<GasBlends>& gases, double startDepth, double endDepth,
+                                          const Conditions& conditions) {
     constexpr double decompressionDepth = 21, decompressionPPO2 = 1.6;
     const double richGasDepth = deepestRichGasDepth(gases, conditions);
     for (double depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, endDepth);
@@ -141,6 +152,9 @@ NN<GasBlend> GasManager::bestGasForTravel(const NN<GasBlend>& currentGas, const 
         double limit = depth <= decompressionDepth ? decompressionPPO2 : conditions.maximumPPO2;
         if (depth <= richGasDepth)
             limit = std::max(limit, conditions.maximumRichPPO2);
+        if (imposedGas && imposedGas->usabilityAtDepth(depth, conditions.water, limit,
+                                                       conditions.maximumRichPPO2) == GasUsability::Usable)
+            return imposedGas.nonNull();
         const NN<GasBlend> best =
             GasBlends::objectAtIndex(
                 gasesByUsabilityAtDepth(gases, depth, conditions.water, limit, conditions.maximumRichPPO2), 0)

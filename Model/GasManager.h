@@ -27,8 +27,8 @@ public:
         : parameters_(parameters), dive_(dive) {}
 
     // The way from one depth to another, up or down; the last leg's gas is the one breathed on arrival.
-    // Without a current gas it starts on the best one. An imposed gas is the only one that the diver switches
-    // to.
+    // Without a current gas it starts on the best one. An imposed gas is the only one to switch to on the way
+    // down; on the way up it is taken from where it can be breathed.
     static std::vector<Leg> travelLegs(double startDepth, double endDepth, const PN<GasBlend>& currentGas,
                                        const PN<GasBlend>& imposedGas, const NN<GasBlends>& gases,
                                        const Conditions& conditions);
@@ -40,9 +40,10 @@ public:
     static std::optional<Switch> nextGasSwitch(double startDepth, double endDepth,
                                                const NN<GasBlend>& currentGas, const PN<GasBlend>& imposedGas,
                                                const NN<GasBlends>& gases, const Conditions& conditions);
-    // The gas to take next on the way, or the current gas.
-    static NN<GasBlend> bestGasForTravel(const NN<GasBlend>& currentGas, const NN<GasBlends>& gases,
-                                         double startDepth, double endDepth, const Conditions& conditions);
+    // The gas to take next on the way up, or the current gas.
+    static NN<GasBlend> bestGasForAscent(const NN<GasBlend>& currentGas, const PN<GasBlend>& imposedGas,
+                                         const NN<GasBlends>& gases, double startDepth, double endDepth,
+                                         const Conditions& conditions);
 
     // Sorted copies: for a switch the gas that is usable furthest down goes first, by usability the richest
     // usable one.

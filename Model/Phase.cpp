@@ -111,7 +111,8 @@ void Phase::checkPPO2(double depth, const char* place) {
 }
 
 void Phase::checkEND(double depth, const char* place) {
-    constexpr double tooDeep = 56, deep = 40;
+    constexpr double slack = 0.001; // m, so that rounding does not decide at a whole metre
+    constexpr double tooDeep = 56 + slack, deep = 40 + slack;
     const double narcoticDepth = getGasBlend()->getEquivalentNarcoticDepth(depth, water(), setPoint_);
     if (narcoticDepth > deep)
         addIssueWithText(narcoticDepth > tooDeep ? ValidationSeverity::Warning : ValidationSeverity::Info,

@@ -153,7 +153,7 @@ void SaturationComputer::runPlannedInstruction(const DiveInstruction& instructio
 
 void SaturationComputer::bailOut() {
     breathingMode_ = BreathingMode::Bailout;
-    currentGas_ = bestGasAt(currentDepth_);
+    currentGas_ = bestGasAt(currentDepth_, parameters_->getMaxPPO2().deco);
 }
 
 namespace {
@@ -182,15 +182,16 @@ void SaturationComputer::runInstruction(double depth, double duration, const PN<
         while (inWholeFeet(currentDepth_) > inWholeFeet(depth))
             ascendWithStops(depth, index);
     }
-    if (depth > 0 && imposedGas_)
-        currentGas_ = imposedGas_;
     currentDepth_ = depth;
+    if (depth > 0)
+        currentGas_ = imposedGas_ ? PN<GasBlend>(imposedGas_) : gasToWorkOn();
 
     if (duration > 0) {
         if (depth > 0 && setPointPhase_ == SetPointPhase::Decompression) {
             lastStopDepth_ = 0;
             setPointPhase_ = SetPointPhase::Bottom;
         }
+        lastStopEndTime_ = 0; // the time at a level is no time of a stop
         addPhase(PhaseType::Level, depth, duration);
     }
     if (depth == 0)
@@ -230,9 +231,9 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
         return {{depth, imposedGas_}};
     const ComputationParameters::StopDepths stops = parameters_->getStopDepths();
     const bool isAscent = depth < currentDepth_;
-    if (isAscent && currentDepth_ <= stops.last)
+    if (isAscent && currentDepth_ <= stops.last && isUsable(*currentGas_, depth, maximumPPO2))
         return {{depth, currentGas_}};
-    return GasManager::travelLegs(currentDepth_, depth, currentGas_, isAscent ? nullptr : imposedGas_,
+    return GasManager::travelLegs(currentDepth_, depth, currentGas_, imposedGas_,
                                   dive_->getGasBlendsAvailable(),
                                   {.water = water_,
                                    .maximumPPO2 = maximumPPO2,
@@ -242,10 +243,15 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
 
 void SaturationComputer::breathe(const PN<GasBlend>& gas, double endDepth, double duration, uint32_t index) {
     if (!gas)
-        throw HalcyraException("INSTRUCTION"_S, "NO_SUITABLE_GAS"_S,
-                               BaseString::stringWithFormat("%d|%.f @ %.f - %.f", index, duration / 60,
-                                                            currentDepth_, endDepth));
+        refuseWay("NO_SUITABLE_GAS"_S, endDepth, duration, index);
     currentGas_ = gas;
+}
+
+void SaturationComputer::refuseWay(const NN<BaseString>& reason, double endDepth, double duration,
+                                   uint32_t index) const {
+    throw HalcyraException(
+        "INSTRUCTION"_S, reason,
+        BaseString::stringWithFormat("%d|%.f @ %.f - %.f", index, duration / 60, currentDepth_, endDepth));
 }
 
 void SaturationComputer::addPhase(PhaseType type, double endDepth, double duration) {
@@ -260,8 +266,8 @@ void SaturationComputer::addPhase(PhaseType type, double endDepth, double durati
                                          .isInDecompressionZone = firstStopDepth_ > endDepth});
     if (type == PhaseType::DecoStop)
         lastStopDepth_ = endDepth;
+    phase->setCCRSetPoint(setPoint()); // before the gas, whose narcosis depends on it
     phase->setGasBlend(currentGas_, dive_->getWaterType());
-    phase->setCCRSetPoint(setPoint());
     phase->setTissues(uncheckedCast<Tissues>(computedDive_->getTissuesEndOfDive()->copy()).nonNull());
     phase->setGradientFactors(clampedGradientFactorAtDepth(currentDepth_),
                               clampedGradientFactorAtDepth(endDepth));
@@ -324,10 +330,20 @@ bool SaturationComputer::isUsable(const GasBlend& gas, double depth, double maxi
            GasUsability::Usable;
 }
 
-PN<GasBlend> SaturationComputer::bestGasAt(double depth) const {
-    const double maximumPPO2 = parameters_->getMaxPPO2().deco;
+PN<GasBlend> SaturationComputer::gasToWorkOn() const {
+    constexpr double richOxygenFraction = 0.5; // which is meant for decompression
+    const auto [work, deco] = parameters_->getMaxPPO2();
+    const bool isRich = currentGas_->getOxygenFraction() >= richOxygenFraction;
+    if (isUsable(*currentGas_, currentDepth_, isRich ? deco : work))
+        return currentGas_;
+    const PN<GasBlend> best = bestGasAt(currentDepth_, work);
+    return best && isUsable(*best, currentDepth_, work) ? best : PN<GasBlend>(currentGas_);
+}
+
+PN<GasBlend> SaturationComputer::bestGasAt(double depth, double maximumPPO2) const {
     return GasBlends::objectAtIndex(GasManager::gasesByUsabilityAtDepth(dive_->getGasBlendsAvailable(), depth,
-                                                                        water_, maximumPPO2, maximumPPO2),
+                                                                        water_, maximumPPO2,
+                                                                        parameters_->getMaxPPO2().deco),
                                     0);
 }
 

@@ -69,6 +69,8 @@ private:
     std::vector<GasManager::Leg> legsTo(double depth, double maximumPPO2) const;
     // Throws HalcyraException without a gas.
     void breathe(const PN<GasBlend>& gas, double endDepth, double duration, uint32_t index);
+    [[noreturn]] void refuseWay(const NN<BaseString>& reason, double endDepth, double duration,
+                                uint32_t index) const;
     void addPhase(PhaseType type, double endDepth, double duration); // on the current gas
     void loadTissuesOnTheWay(double endDepth, double duration, double rate);
     void loadTissues(const NN<Tissues>& tissues, const GasBlend& gas, double depth, double duration,
@@ -76,7 +78,8 @@ private:
     double setPoint() const; // 0 on open circuit
     double pressureAt(double depth) const;
     bool isUsable(const GasBlend& gas, double depth, double maximumPPO2) const;
-    PN<GasBlend> bestGasAt(double depth) const; // the richest usable one
+    PN<GasBlend> bestGasAt(double depth, double maximumPPO2) const; // the richest usable one
+    PN<GasBlend> gasToWorkOn() const; // the current gas, unless another is within the limits in its place
     void startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth);
     double noDecompressionTime(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
                                double setPointOnLoop) const;
@@ -91,12 +94,14 @@ private:
     // As the ascent to a depth leaves them, on the current gas.
     NN<Tissues> tissuesOnArrival(const NN<Tissues>& tissues, double depth, double rate) const;
     double timeToLeave(const NN<Tissues>& arrival, const GasBlend& gas, double stopDepth) const;
+    double stopDepthAtOrBelow(double depth) const;
     double nextStopDepthAbove(double depth) const;
     ComputationParameters::GradientFactors gradientFactors() const;
     double gradientFactorAtDepth(double depth) const;
     double clampedGradientFactorAtDepth(double depth) const; // the low one below the first stop
     double deepestCeiling(const NN<Tissues>& tissues, double gradientFactor) const;
-    PN<GasBlend> gasAtStop(double depth) const;  // to breathe
+    PN<GasBlend> gasAtStop(double depth) const; // to breathe; null when none can be
+    bool keepsDiverAwake(const GasBlend& gas, double depth) const;
     PN<GasBlend> gasForStop(double depth) const; // to time the stop with
 
     const Owned<ComputationParameters> parameters_;

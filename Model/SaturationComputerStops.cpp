@@ -6,6 +6,8 @@
 // than the last stop depth of the parameters.
 
 namespace {
+constexpr double longestStop = 108000; // s; a stop that takes as long never ends
+
 // The first compartment that may not go to the pressure.
 PN<TissueGroup> firstTissueOverLimit(const NN<Tissues>& tissues, double ambientPressure,
                                      double gradientFactor) {
@@ -83,12 +85,19 @@ void SaturationComputer::ascendWithStops(double targetDepth, uint32_t index) {
         travelTo(stop.depth, hasStopped ? maximumPPO2.deco : maximumPPO2.work, index);
         if (!(stop.depth > targetDepth))
             return;
+        if (stop.duration >= longestStop && !isLive_) // a diver in the water is shown it all the same
+            refuseWay("STOP_WITHOUT_END"_S, stop.depth, stop.duration, index);
         breathe(gasAtStop(stop.depth), stop.depth, stop.duration, index);
         addPhase(PhaseType::DecoStop, stop.depth, stop.duration + toWholeMinute(stop.duration + runtime_));
         const PN<Phase> phase = Phases::lastObject(computedDive_->getPhases());
         phase->setLastStopTime(lastStopEndTime_);
         lastStopEndTime_ = phase->getEndTime();
     }
+}
+
+double SaturationComputer::stopDepthAtOrBelow(double depth) const {
+    const auto [last, step] = parameters_->getStopDepths();
+    return depth > last ? roundStopDepth(depth, StopRounding::StepAtOrBelow, step, last) : last;
 }
 
 double SaturationComputer::nextStopDepthAbove(double depth) const {
@@ -123,10 +132,7 @@ SaturationComputer::Stop SaturationComputer::findNextStop(const NN<Tissues>& tis
 double SaturationComputer::ceilingStopDepth(const NN<Tissues>& tissues, double rate) const {
     constexpr double shallow = 3; // m; what ends above it is decided by the factor that counts at the surface
     const auto [low, high] = gradientFactors();
-    const auto [last, step] = parameters_->getStopDepths();
-    const auto stopFor = [&](double ceiling) {
-        return ceiling > 0 ? roundStopDepth(ceiling, StopRounding::StepAtOrBelow, step, last) : 0;
-    };
+    const auto stopFor = [&](double ceiling) { return ceiling > 0 ? stopDepthAtOrBelow(ceiling) : 0; };
     double ceiling = deepestCeiling(tissues, low);
     if (ceiling <= shallow)
         ceiling = deepestCeiling(tissues, high);
@@ -142,7 +148,6 @@ double SaturationComputer::ceilingStopDepth(const NN<Tissues>& tissues, double r
 
 // The deepest stop that the diver can't leave at once for the next one; 0 when there is none.
 double SaturationComputer::searchStopDepth(const NN<Tissues>& tissues, double rate) const {
-    const auto [last, step] = parameters_->getStopDepths();
     double depth;
     if (lastStopDepth_ == currentDepth_) { // and that stop was long enough
         depth = nextStopDepthAbove(currentDepth_);
@@ -150,7 +155,7 @@ double SaturationComputer::searchStopDepth(const NN<Tissues>& tissues, double ra
         double deepest = currentDepth_;
         if (isLive_) // a diver who has missed stops is above the ceiling
             deepest = std::max(deepest, deepestCeiling(tissues, clampedGradientFactorAtDepth(currentDepth_)));
-        depth = roundStopDepth(deepest, StopRounding::StepAtOrBelow, step, last);
+        depth = stopDepthAtOrBelow(deepest);
     }
     while (depth > 0) {
         const double next = nextStopDepthAbove(depth);
@@ -190,7 +195,7 @@ double SaturationComputer::stopDuration(const NN<Tissues>& tissues, double stopD
 
 double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlend& gas,
                                        double stopDepth) const {
-    constexpr double longest = 108000, precision = 0.5, minute = 60;
+    constexpr double precision = 0.5, minute = 60;
     const double next = nextStopDepthAbove(stopDepth);
     const double nextPressure = pressureAt(next), gradientFactor = clampedGradientFactorAtDepth(next);
     const NN<Tissues> work = copyOf(arrival);
@@ -199,18 +204,18 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
         loadTissues(work, gas, stopDepth, time, 0);
         return static_cast<bool>(firstTissueOverLimit(work, nextPressure, gradientFactor));
     };
-    double tooShort = 0, enough = longest;
+    double tooShort = 0, enough = longestStop;
     while (enough - tooShort > precision) {
         const double time = (tooShort + enough) / 2;
         (isOverLimitAfter(time) ? tooShort : enough) = time;
     }
-    if (enough < longest)
+    if (enough < longestStop)
         return enough < 1 ? 0 : std::ceil(tooShort);
     // A long stop may load the slow compartments over the limit again: the way is free only for some time.
-    for (double time = minute; time < longest; time += minute)
+    for (double time = minute; time < longestStop; time += minute)
         if (!isOverLimitAfter(time))
             return time;
-    return longest;
+    return longestStop;
 }
 
 // Gases. Both choices give the richest usable gas of an ordinary list. The one to time a stop with also
@@ -222,7 +227,15 @@ PN<GasBlend> SaturationComputer::gasAtStop(double depth) const {
         return dive_->getDiluent();
     if (imposedGas_ && isUsable(*imposedGas_, depth, parameters_->getMaxPPO2().deco))
         return imposedGas_;
-    return bestGasAt(depth);
+    const PN<GasBlend> best = bestGasAt(depth, parameters_->getMaxPPO2().deco);
+    return isLive_ || (best && keepsDiverAwake(*best, depth)) ? best : nullptr;
+}
+
+bool SaturationComputer::keepsDiverAwake(const GasBlend& gas, double depth) const {
+    constexpr double leanest = 0.16; // atm
+    const double maximumPPO2 = parameters_->getMaxPPO2().deco;
+    return gas.usabilityAtDepth(depth, water_, maximumPPO2, maximumPPO2) != GasUsability::TooRich &&
+           gas.getPPO2AtPressure(pressureAt(depth)) >= leanest;
 }
 
 PN<GasBlend> SaturationComputer::gasForStop(double depth) const {
@@ -236,5 +249,5 @@ PN<GasBlend> SaturationComputer::gasForStop(double depth) const {
         if (isUsable(*gas, depth, maximumPPO2) &&
             tenths(gas->getPressureForPPO2(maximumPPO2)) >= tenths(pressureAt(depth)))
             return gas;
-    return currentGas_;
+    return bestGasAt(depth, maximumPPO2);
 }

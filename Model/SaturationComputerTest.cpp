@@ -35,6 +35,7 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
         PlannedDive dive;
         const char* stops;
         const char* gases;
+        PlanSettings settings = {.low = 0.3, .high = 0.85};
     } rows[] = {
         {"one level", {{{45, 30}}}, "24/0.9 21/1 18/1 15/1 12/5 9/7 6/16 3/30", "0 Air"},
         {"a level at the last stop is part of it",
@@ -65,9 +66,31 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
          {{{45, 30, "EAN 50"}}, {"Air", "EAN 50"}, DiveMode::Bailout},
          "21/0.6 18/1 15/1 12/1 9/3 6/6 3/14",
          "0 Air, 21 50%"},
+        {"the first stop is the last one when that is deep enough",
+         {{{18, 25}}},
+         "5/1.7",
+         "0 Air",
+         {.low = 0.3, .high = 0.6, .lastStop = 5}},
+        {"a gas that ends early is left on the way down, though the next one can't be breathed there yet",
+         {{{100, 10}}, {"Trimix 10/60", "EAN 80"}},
+         "54/0.4 51/1 48/1 45/1 42/1 39/1 36/1 33/1 30/1 27/1 24/2 21/4 18/7 15/13 12/21 9/10 6/17 3/34",
+         "0 80%, 7 10/60, 9 80%"},
+        {"on the way up from oxygen, no gas with too little of it",
+         {{{70, 8}, {6, 60, "Oxygen"}, {5, 10}}, {"Trimix 10/70", "Oxygen"}},
+         "36/0.6 33/1 30/1 27/1 24/1 21/1 18/1 15/1 12/6 9/11",
+         "0 O2, 4 10/70, 6 O2"},
+        {"no gas on the way up that is richer than the one of the level",
+         {{{40, 15}, {14, 10, "EAN 32"}}, {"Air", "EAN 32", "EAN 50"}},
+         "15/0.5 9/0.1667 6/1 3/1",
+         "0 Air, 30 32%, 9 50%"},
+        {"where no gas is good, a lean one comes before one that poisons",
+         {{{60, 15}}, {"Trimix 8/70", "Oxygen"}},
+         "36/0.6 30/2 24/5 18/15 12/123 6/58",
+         "0 O2, 4 8/70, 6 O2",
+         {.low = 0.3, .high = 0.85, .lastStop = 6, .stopStep = 6}},
     };
     for (const auto& row : rows) {
-        const NN<ComputedDive> dive = planned(computationParameters(0.3, 0.85), row.dive);
+        const NN<ComputedDive> dive = planned(computationParameters(row.settings), row.dive);
         EXPECT_EQ(stopsOf(*dive), row.stops) << row.why;
         EXPECT_EQ(gasesOf(*dive), row.gases) << row.why;
     }
@@ -75,9 +98,9 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
 
 namespace {
 // What a diver is shown at a depth after the levels.
-SaturationComputer::CurrentDeco decoAt(double depth, double firstStopDepth, double low, double high,
+SaturationComputer::CurrentDeco decoAt(double depth, double firstStopDepth, const PlanSettings& settings,
                                        const std::vector<PlannedLevel>& levels) {
-    const auto computer = makeObject<SaturationComputer>(computationParameters(low, high));
+    const auto computer = makeObject<SaturationComputer>(computationParameters(settings));
     const NN<DiveParameters> dive = diveParameters({});
     computer->prepareDive(dive, SaturationComputer::Start::Afresh);
     for (const PlannedLevel& level : levels)
@@ -97,18 +120,20 @@ TEST(SaturationComputer, showsADiverTheStopsThatAreLeft) {
     // the anchor that an earlier ascent of the dive has left.
     for (const double depth : {20.0, 9.0, 6.0, 3.1, 1.0, 0.1, 0.0})
         for (const double firstStopDepth : {0.0, 9.0, 15.0}) {
-            const auto deco = decoAt(depth, firstStopDepth, 0.3, 0.85, {{40, 25}});
+            const auto deco = decoAt(depth, firstStopDepth, {0.3, 0.85}, {{40, 25}});
             EXPECT_GE(deco.firstStopDepth, 9) << depth;
             EXPECT_EQ(deco.noDecompressionTime, 0);
             EXPECT_GT(deco.timeToSurface, 30 * 60) << depth;
             EXPECT_LT(deco.timeToSurface, 48 * 60) << depth;
         }
     // A diver who sits at the last stop is not sent up.
-    const auto lastStop = decoAt(3, 15, 0.3, 0.85, {{40, 25}, {3, 1}});
+    const auto lastStop = decoAt(3, 15, {0.3, 0.85}, {{40, 25}, {3, 1}});
     EXPECT_EQ(lastStop.firstStopDepth, 3);
     EXPECT_GT(lastStop.firstStopTime, 5 * 60);
+    // Nor is he left without an answer where a stop would never end.
+    EXPECT_GE(decoAt(20, 0, {.low = 0.3, .high = 0.7, .lastStop = 9}, {{40, 25}}).timeToSurface, 30 * 3600);
 
-    const auto early = decoAt(18, 0, 1, 1, {{18, 10}});
+    const auto early = decoAt(18, 0, {1, 1}, {{18, 10}});
     EXPECT_EQ(early.firstStopDepth, 0);
     EXPECT_NEAR(early.timeToSurface, 108, 1e-9); // at 10 m/min
     EXPECT_NEAR(early.noDecompressionTime, (57 - 10) * 60, 60);
@@ -127,6 +152,15 @@ TEST(SaturationComputer, eachPhaseKeepsTheTissuesItBeganWith) {
     EXPECT_LT(fastest[0], fastest[1]);
     EXPECT_LT(fastest[1], fastest[2]);
     EXPECT_GT(fastest[2], fastest.back()); // on the way up
+}
+
+TEST(SaturationComputer, aDilutedLoopIsMoreNarcoticThanItsDiluent) {
+    BaseAutoreleasePool pool;
+    const NN<ComputedDive> dive = planned(computationParameters(0.3, 0.85),
+                                          {{{60, 20}}, {"Trimix 10/70"}, DiveMode::ClosedCircuitRebreather});
+    const PN<Phase> level = Phases::objectAtIndex(dive->getPhases(), 1);
+    const PN<BaseDictionary> depth = BaseDictionary::dictionaryForKey(level->saveToDictionary(), "END");
+    EXPECT_NEAR(BaseDictionary::doubleForKey(depth, "value", NAN), 15.7, 0.05); // 11 m without the setpoint
 }
 
 namespace {
@@ -169,17 +203,19 @@ TEST(SaturationComputer, tellsWhatItCannotPlan) {
         DecompressionModel model;
         PlannedDive dive;
         const char* message;
+        double lastStop = 3;
     } rows[] = {
         {ZH16C, {{{40, 1}}}, "DURATION_TOO_SHORT"},
+        {ZH16C, {{{40, 25}}}, "STOP_WITHOUT_END", 9},
+        {ZH16C, {{{60, 30}}, {"Trimix 8/70", "Oxygen"}}, "NO_SUITABLE_GAS"}, // at 9 m
         {ThalmannVVal79, {{{40, 20}}, {"Trimix 21/35"}}, "MODEL_NO_HELIUM"},
         {ThalmannXValHe9_023, {{{40, 20}}, {"Heliox 20/80"}}, "MODEL_HELIOX_CCR_ONLY"},
         {ThalmannXValHe9_040, {{{40, 20}}, {"Trimix 18/45"}, closedCircuit}, "MODEL_HELIOX_CCR_ONLY"},
         {ThalmannXValHe9_050, {{{92, 20}}, {"Heliox 12/88"}, closedCircuit}, "MODEL_HELIOX_MAX_DEPTH"},
     };
     for (const auto& row : rows) {
-        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
-        parameters->setDecompressionModel(row.model);
-        const NN<ComputedDive> dive = planned(parameters, row.dive);
+        const PlanSettings settings{.low = 0.3, .high = 0.7, .model = row.model, .lastStop = row.lastStop};
+        const NN<ComputedDive> dive = planned(computationParameters(settings), row.dive);
         EXPECT_FALSE(dive->isComputed());
         ValidationSeverity severity;
         const auto issues = dive->getIssues(severity);

@@ -148,7 +148,7 @@ TEST(BaseLocalizationManager, everyKeyOfTheCodeHasAText) {
     // Those that the code puts together or hands on.
     keys.insert({"AIR", "OXYGEN", "SALT_WATER_1030", "SALT_WATER", "FRESH_WATER", "GAS_INSUFFICIENT",
                  "BAILOUT_INSUFFICIENT", "START_OF_DESCENT", "END_OF_DESCENT", "START_OF_ASCENT",
-                 "END_OF_ASCENT", "DURING_LEVEL", "DURATION_TOO_SHORT", "NO_SUITABLE_GAS", "MODEL_NO_HELIUM",
+                 "END_OF_ASCENT", "DURING_LEVEL", "DURATION_TOO_SHORT", "NO_SUITABLE_GAS", "STOP_WITHOUT_END", "MODEL_NO_HELIUM",
                  "MODEL_HELIOX_CCR_ONLY", "MODEL_HELIOX_SET_POINT", "MODEL_HELIOX_MAX_DEPTH"});
     for (const char* const dives : {"THIS_DIVE", "ALL_DIVES"})
         for (const char* const exposure :

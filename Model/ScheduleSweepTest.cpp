@@ -245,7 +245,7 @@ private:
             const double inside = depth + std::clamp(other - depth, -nearby, nearby);
             for (const char* name : plan_.gases) {
                 const GasBlend& better = *gasNamed(name).nonNull();
-                const auto [lowest, highest] = std::minmax(ppo2(better, depth), ppo2(better, inside));
+                const auto [lowest, highest] = std::minmax({ppo2(better, depth), ppo2(better, inside)});
                 if (lowest >= 0.18 && highest <= 1.4)
                     fault() << gas.getName()->text() << " at " << depth << " m in place of " << name;
             }

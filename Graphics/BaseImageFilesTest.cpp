@@ -4,6 +4,7 @@
 #include "Platform/FailingFiles.h"
 
 #include <cstdio>
+#include <functional>
 
 #include <jpeglib.h>
 #include <zlib.h>
@@ -48,7 +49,7 @@ struct PNGFile {
 
 // A JPEG file with one row of pixels in any of libjpeg's colour spaces.
 NN<BaseBuffer> jpegFile(J_COLOR_SPACE colorSpace, int channelCount, std::string row,
-                        bool isProgressive = false) {
+                        const std::function<void(jpeg_compress_struct& codec)>& prepare = {}) {
     jpeg_compress_struct codec;
     jpeg_error_mgr errors;
     codec.err = jpeg_std_error(&errors);
@@ -63,8 +64,8 @@ NN<BaseBuffer> jpegFile(J_COLOR_SPACE colorSpace, int channelCount, std::string 
     jpeg_set_defaults(&codec);
     jpeg_set_quality(&codec, 100, TRUE);
     codec.comp_info[0].h_samp_factor = codec.comp_info[0].v_samp_factor = 1; // all channels are of one size
-    if (isProgressive)
-        jpeg_simple_progression(&codec);
+    if (prepare)
+        prepare(codec);
     jpeg_start_compress(&codec, TRUE);
     auto* rowBytes = reinterpret_cast<unsigned char*>(row.data());
     jpeg_write_scanlines(&codec, &rowBytes, 1);
@@ -219,13 +220,33 @@ TEST_F(BaseImageFilesTest, survivesDamagedFiles) {
 TEST_F(BaseImageFilesTest, doesNotBelieveHugeSizes) {
     const std::string row = "\x80\x80\x80";
     for (const bool isProgressive : {false, true}) {
-        std::string file(jpegFile(JCS_RGB, 3, row, isProgressive)->text());
+        std::string file(jpegFile(JCS_RGB, 3, row, [&](jpeg_compress_struct& codec) {
+                             if (isProgressive)
+                                 jpeg_simple_progression(&codec);
+                         })->text());
         EXPECT_TRUE(BaseImage::decodeFromBuffer(bufferOf(file)));
         // A progressive file takes more memory than its pixels.
         const std::string side = isProgressive ? "\x40\0"s : "\xFF\xDC"s;
         file.replace(file.find("\0\x01\0\x01\x03"s), 4, side + side);
         EXPECT_EQ(BaseImage::probeSize(bufferOf(file)).height, isProgressive ? 16384U : 65500U);
         EXPECT_FALSE(BaseImage::decodeFromBuffer(bufferOf(file)));
+    }
+}
+
+// Each scan costs as much as the whole picture, and a few bytes of the file.
+TEST_F(BaseImageFilesTest, givesUpAfterAHundredScans) {
+    for (const int scanCount : {100, 101}) {
+        // All scans but the first hold one of the 63 waves, first without their last bit and then that bit.
+        std::vector<jpeg_scan_info> scans = {{1, {0}, 0, 0, 0, 0}};
+        for (int i = 0; i < scanCount - 1; ++i)
+            scans.push_back({1, {0}, i % 63 + 1, i % 63 + 1, i / 63, 1 - i / 63});
+        const NN<BaseBuffer> file = jpegFile(JCS_GRAYSCALE, 1, "\x80", [&](jpeg_compress_struct& codec) {
+            codec.scan_info = scans.data();
+            codec.num_scans = scanCount;
+        });
+        const LogCapture log;
+        EXPECT_EQ(bytesOf(BaseImage::decodeJPEG(file)), scanCount == 100 ? "\x80\x80\x80\xFF" : "(none)");
+        EXPECT_EQ(log.text(), scanCount == 100 ? "" : "Warning: JPEG codec error: too many scans\n");
     }
 }
 

@@ -27,6 +27,11 @@ public:
         return true;
     }
 
+    [[noreturn]] static void giveUp(j_common_ptr codec, const char* reason) {
+        DebugManager::log(LogLevel::Warning, "JPEG codec error: %s", reason);
+        std::longjmp(static_cast<ErrorManager*>(codec->err)->recovery_, 1);
+    }
+
 private:
     static void log(j_common_ptr codec) {
         char message[JMSG_LENGTH_MAX];
@@ -44,14 +49,23 @@ private:
 // libjpeg unpacks a progressive file as a whole, however large its header claims it to be.
 constexpr long maximumWorkingMemory = 1 << 30; // bytes, beside the image
 
+// Each scan of a progressive file goes over the whole picture again, but needs only a few bytes of the file.
+// Cameras write about ten.
+constexpr int maximumScanCount = 100;
+
 // Reads the data's header; libjpeg goes on from there.
 class JPEGReader {
 public:
     explicit JPEGReader(const NN<BaseBuffer>& data) {
         codec_.err = &errors_;
+        progress_.progress_monitor = [](j_common_ptr codec) {
+            if (reinterpret_cast<j_decompress_ptr>(codec)->input_scan_number > maximumScanCount)
+                ErrorManager::giveUp(codec, "too many scans");
+        };
         hasHeader_ = errors_.succeeds([&] {
             jpeg_create_decompress(&codec_);
             codec_.mem->max_memory_to_use = maximumWorkingMemory;
+            codec_.progress = &progress_;
             jpeg_mem_src(&codec_, data->bytes(), static_cast<unsigned long>(data->length()));
             jpeg_read_header(&codec_, TRUE);
         });
@@ -76,6 +90,7 @@ public:
 
 private:
     ErrorManager errors_;
+    jpeg_progress_mgr progress_{};
     jpeg_decompress_struct codec_{};
     bool hasHeader_ = false;
 };

@@ -153,9 +153,9 @@ void BaseDocumentPage::drawMultiPolygon(const NN<DocumentPolygons>& rings) {
     canvas_->evenOddRings(moved, painting());
 }
 
-void BaseDocumentPage::drawImage(BaseDocumentImage& image, const DocumentRect& rect) {
-    if (paints())
-        canvas_->image(image, toPage(rect));
+void BaseDocumentPage::drawImage(BaseDocumentImage& image, const DocumentRect& rect, double opacity) {
+    if (opacity > 0 && paints())
+        canvas_->image(image, toPage(rect), opacity);
 }
 
 // Text

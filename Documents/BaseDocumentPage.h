@@ -20,6 +20,8 @@ public:
     PageSize pageSize() const { return pageSize_; }
     PageOrientation pageOrientation() const { return pageOrientation_; }
     bool showsFrames() const { return showsFrames_; } // outlined, to see where they are
+    // False while pages are only counted: what is costly to draw can then be left out.
+    bool paints() const { return canvas_ && !isDryRun_; }
 
     // From now on the page has a canvas, and its size and orientation stay.
     void open(std::unique_ptr<DocumentCanvas> canvas, int32_t pageNumber, bool isDryRun);
@@ -39,7 +41,7 @@ public:
     void drawLine(DocumentPoint from, DocumentPoint to);
     void drawPolyline(const DocumentPolygon& polyline);
     void drawMultiPolygon(const NN<DocumentPolygons>& rings);
-    void drawImage(BaseDocumentImage& image, const DocumentRect& rect);
+    void drawImage(BaseDocumentImage& image, const DocumentRect& rect, double opacity = 1);
     void drawTextInRect(const PN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect);
     void drawRichText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect);
     void drawTextAtPoint(const PN<BaseString>& text, TextAlignment alignment, DocumentPoint point,
@@ -60,7 +62,6 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
-    bool paints() const { return canvas_ && !isDryRun_; }
     // Answers the condition; reports the message where it does not hold.
     bool check(bool condition, TextView message, ValidationSeverity severity = ValidationSeverity::Warning);
     bool requireFont();

@@ -369,6 +369,7 @@ TEST_F(BaseDocumentRendererPDFTest, paintsPicturesByWhatTheyAre) {
     ASSERT_TRUE(render([&](BaseDocumentPage& page) {
         page.setFillColor(BaseColor::colorWithRGBA(0, 0, 1, 1));
         page.fillRect({0, 0, 612, 792});
+        page.setFillColor(BaseColor::colorWithRGBA(0, 1, 0, 0.25F)); // pictures have an opacity of their own
         double y = 0;
         for (const auto& row : rows) {
             const auto image = makeObject<BaseDocumentImage>();
@@ -376,7 +377,15 @@ TEST_F(BaseDocumentRendererPDFTest, paintsPicturesByWhatTheyAre) {
             page.drawImage(*image, {0, y, 100, 100});
             y += 100;
         }
+        const auto red = makeObject<BaseDocumentImage>();
+        red->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({{"url", data}}));
+        page.drawImage(*red, {200, 0, 100, 100}, 0.5);
+        page.drawImage(*red, {200, 100, 100, 100}, 0);
+        page.fillRect({300, 0, 100, 100});
     }));
+    EXPECT_EQ(color(225, 50), "#80007f");
+    EXPECT_EQ(color(225, 150), "#0000ff");
+    EXPECT_EQ(color(350, 50), "#0040bf");
     int y = 50;
     for (const auto& [url, left, right] : rows) {
         EXPECT_EQ(color(25, y), left) << url->text();

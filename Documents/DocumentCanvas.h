@@ -64,7 +64,8 @@ public:
     virtual void polyline(const DocumentPolygon& polyline) = 0;
     // By the even-odd rule; rings of fewer than three points are left out.
     virtual void evenOddRings(const NN<DocumentPolygons>& rings, Painting painting) = 0;
-    virtual void image(BaseDocumentImage& image, const DocumentRect& rect) = 0; // stretched to the rectangle
+    // Stretched to the rectangle. The opacity goes from 0 to 1.
+    virtual void image(BaseDocumentImage& image, const DocumentRect& rect, double opacity) = 0;
 
     // Wrapped into the rectangle from its top.
     virtual void textInRect(const NN<BaseString>& text, TextAlignment alignment,

@@ -39,14 +39,14 @@ void PDFCanvas::setStroke(const NN<BaseColor>& color, double width) {
     HPDF_Page_SetRGBStroke(page_, color->red(), color->green(), color->blue());
     HPDF_Page_SetLineWidth(page_, pdfNumber(width));
     state_.strokeAlpha = color->alpha();
-    applyOpacity();
+    applyOpacity(state_.fillAlpha);
 }
 
 void PDFCanvas::setFill(const NN<BaseColor>& color) {
     const PDFDocument::Operation operation(document_);
     applyFillColor(*color);
     state_.fillAlpha = color->alpha();
-    applyOpacity();
+    applyOpacity(state_.fillAlpha);
 }
 
 void PDFCanvas::applyFillColor(const BaseColor& color) {
@@ -55,9 +55,9 @@ void PDFCanvas::applyFillColor(const BaseColor& color) {
         HPDF_Page_SetRGBFill(page_, color.red(), color.green(), color.blue());
 }
 
-void PDFCanvas::applyOpacity() {
+void PDFCanvas::applyOpacity(float fillAlpha) {
     const auto visible = [](float alpha) { return alpha > 0 && alpha < 1 ? alpha : 1; };
-    const HPDF_ExtGState opacity = document_.opacity(visible(state_.fillAlpha), visible(state_.strokeAlpha));
+    const HPDF_ExtGState opacity = document_.opacity(visible(fillAlpha), visible(state_.strokeAlpha));
     if (opacity != state_.opacity && HPDF_Page_SetExtGState(page_, opacity) == HPDF_OK)
         state_.opacity = opacity;
 }
@@ -124,11 +124,13 @@ void PDFCanvas::evenOddRings(const NN<DocumentPolygons>& rings, Painting paintin
         HPDF_Page_Stroke(page_);
 }
 
-void PDFCanvas::image(BaseDocumentImage& image, const DocumentRect& rect) {
+void PDFCanvas::image(BaseDocumentImage& image, const DocumentRect& rect, double opacity) {
     const PDFDocument::Operation operation(document_);
     if (const HPDF_Image picture = document_.imageOf(image)) {
+        applyOpacity(static_cast<float>(opacity)); // a page paints pictures as it fills
         HPDF_Page_DrawImage(page_, picture, pdfNumber(rect.x), pdfNumber(rect.y), pdfNumber(rect.width),
                             pdfNumber(rect.height));
+        applyOpacity(state_.fillAlpha);
         return;
     }
     const PN<BaseString> path = image.resolvedPath();

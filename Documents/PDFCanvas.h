@@ -19,7 +19,7 @@ public:
     void circle(DocumentPoint center, double radius, Painting painting) override;
     void polyline(const DocumentPolygon& polyline) override;
     void evenOddRings(const NN<DocumentPolygons>& rings, Painting painting) override;
-    void image(BaseDocumentImage& image, const DocumentRect& rect) override;
+    void image(BaseDocumentImage& image, const DocumentRect& rect, double opacity) override;
     void textInRect(const NN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect) override;
     void richText(const NN<RichTexts>& runs, TextAlignment alignment, const DocumentRect& rect) override;
     void spacedText(const NN<BaseString>& text, const DocumentRect& rect, double spacing) override;
@@ -48,7 +48,7 @@ private:
     };
 
     void applyFillColor(const BaseColor& color);
-    void applyOpacity();
+    void applyOpacity(float fillAlpha);
     void applyFont(const BaseDocumentFont& font);
     Line lineAt(std::u16string_view text, size_t begin, const PDFFont& font, double size, double width);
 

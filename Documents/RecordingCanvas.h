@@ -32,7 +32,9 @@ public:
         for (const auto& ring : DocumentPolygons::items(rings))
             record("ring%S", textOf(*ring));
     }
-    void image(BaseDocumentImage&, const DocumentRect& rect) override { record("image at %S", textOf(rect)); }
+    void image(BaseDocumentImage&, const DocumentRect& rect, double) override {
+        record("image at %S", textOf(rect));
+    }
     void textInRect(const NN<BaseString>& text, TextAlignment alignment, const DocumentRect& rect) override {
         record("text '%S' %S at %S", text, nameOf(alignment), textOf(rect));
     }

@@ -68,9 +68,8 @@ NN<BaseString> BaseLocalizationManager::localizedString(const PN<BaseString>& ke
     const PN<BaseDictionary> strings = strings_.get();
     const PN<BaseString> text = BaseDictionary::stringForKey(strings, key);
     if (!text) {
-        if (strings && language_.get() && key && !key->text().empty()) {
-            if (shouldHaveText(key->text()))
-                DebugManager::log(LogLevel::Warning, "Untranslated string (reported only once) '%s'.", key);
+        if (strings && language_.get() && key && shouldHaveText(key->text())) {
+            DebugManager::log(LogLevel::Warning, "Untranslated string (reported only once) '%s'.", key);
             strings->setObjectForKey(key, key);
         }
         return key ? key.nonNull() : ""_S;

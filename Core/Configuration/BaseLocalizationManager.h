@@ -30,6 +30,6 @@ private:
     std::mutex loading_;
     AtomicObjectPointer<BaseString> tablePrefix_;
     AtomicObjectPointer<BaseString> language_; // null until one is loaded
-    // Also keeps what was looked up: texts with others put into them, and keys without a text.
+    // Also keeps texts once others are put into them, and the keys that were reported as missing.
     AtomicObjectPointer<BaseDictionary> strings_;
 };

@@ -72,9 +72,11 @@ std::set<std::string> keysInCode() {
     static const std::regex call(R"(\b(localized?|rate|warn|addIssueWithText|presentUserAlert)\()");
     static const std::regex splitLiteral("\"\\s*\n\\s*\"");
     std::set<std::string> keys;
-    for (const char* folder : {"Core", "Documents", "Model", "Planning"})
-        for (const auto& file :
-             std::filesystem::recursive_directory_iterator(std::filesystem::path(SOURCE_FOLDER) / folder)) {
+    for (const auto& folder : std::filesystem::directory_iterator(SOURCE_FOLDER)) {
+        const std::string folderName = folder.path().filename();
+        if (!folder.is_directory() || folderName == "build" || folderName.starts_with('.'))
+            continue;
+        for (const auto& file : std::filesystem::recursive_directory_iterator(folder)) {
             const std::string name = file.path().filename();
             if (!name.ends_with(".cpp") || name.ends_with("Test.cpp"))
                 continue;
@@ -82,6 +84,7 @@ std::set<std::string> keysInCode() {
             for (std::sregex_iterator match(code.begin(), code.end(), call), end; match != end; ++match)
                 addKeysOfCall(code, match->position() + match->length(), keys);
         }
+    }
     return keys;
 }
 } // namespace

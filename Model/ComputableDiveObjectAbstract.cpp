@@ -5,6 +5,7 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/FormatBuffer.h"
 #include "Model/CompositeUnit.h"
+#include "Model/LogNames.h"
 
 namespace {
 NN<BaseString> localized(const NN<BaseString>& key) {
@@ -156,7 +157,7 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getParametersDescription() cons
         {"conservatism_mode", hasGradientFactors ? "gradient_factors" : "parameter_set"},
         {"conservatism_value",
          hasGradientFactors ? gradientFactorsText(*parameters_) : parameters_->getConservatismText()},
-        {"dive_mode", reportNameOf(dive_->getDiveMode())},
+        {"dive_mode", logNameOf(dive_->getDiveMode())},
         {"legends", getLegends()},
     });
     const ComputationParameters::Rates rates = parameters_->getRates();

@@ -8,12 +8,6 @@ constexpr SmartEnumBase namesOf(DiveMode) {
     return "Open_Circuit, Closed_Circuit_Rebreather, Bailout,U8";
 }
 
-// The name in reports and lists of plans.
-inline NN<BaseString> reportNameOf(DiveMode mode) {
-    constexpr SmartEnumBase names = "OPEN_CIRCUIT, CLOSED_CIRCUIT_REBREATHER, CCR_BAILOUT,U8";
-    return names.convertToName(static_cast<int64_t>(mode));
-}
-
 // One planned dive: its steps, gases and cylinders, the place, the surface interval before it, and the
 // contingencies to plan for. Depths in m, times in s, pressures in Pa.
 class DiveParameters final : public DiveModelObjectAbstract {

@@ -2,6 +2,7 @@
 
 #include "Core/Utility/TextFormat.h"
 #include "Model/ComputationParameters.h"
+#include "Model/LogNames.h"
 
 #include <gmock/gmock.h>
 
@@ -119,6 +120,25 @@ TEST(DiveParametersTest, saysAllThatIsWrong) {
               R"("Instructions.1":"Invalid object",)"
               R"("Instructions.2":"Invalid object",)"
               R"("Pressure_at_sea_level":"Value 800.000000 is out of range 850.000000 ... 1050.000000"})");
+}
+
+TEST(LogNames, areReadAsTheyAreWritten) {
+    BaseAutoreleasePool pool;
+    const struct {
+        WaterType water;
+        const char* name;
+    } waters[] = {{WaterType::Salt1030, "SALTED_1030"},
+                  {WaterType::Salt, "SALTED_EN13319"},
+                  {WaterType::Fresh, "FRESH"}};
+    for (const auto& [water, name] : waters) {
+        EXPECT_EQ(logNameOf(water)->text(), name);
+        EXPECT_EQ(valueWithLogName(logNameOf(water), WaterType::Salt), water);
+    }
+    for (const DiveMode mode : {DiveMode::OpenCircuit, DiveMode::ClosedCircuitRebreather, DiveMode::Bailout})
+        EXPECT_EQ(valueWithLogName(logNameOf(mode), DiveMode::OpenCircuit), mode);
+    EXPECT_EQ(logNameOf(DiveMode::Bailout)->text(), "CCR_BAILOUT");
+    for (const PN<BaseString>& other : {PN<BaseString>(), PN<BaseString>("fresh"_S), PN<BaseString>("MAX"_S)})
+        EXPECT_EQ(valueWithLogName(other, WaterType::Salt), WaterType::Salt);
 }
 
 TEST(ComputationParametersTest, answersTheValuesOfItsUnitsMode) {

@@ -8,6 +8,7 @@
 #include "Core/Utility/TextFormat.h"
 #include "Model/ComputationParameters.h"
 #include "Model/DiveParameters.h"
+#include "Model/LogNames.h"
 #include "Planning/PlansSyncState.h"
 #include "Platform/UniqueIdentifier.h"
 
@@ -139,7 +140,7 @@ void describeDive(const PN<BaseDictionary>& values, const NN<BaseDictionary>& su
     summary->setObjectsForKeys({{"max_depth", deepest ? deepest->getDepth() : 0.0},
                                 {"bottom_time", bottomTime},
                                 {"gases", gases},
-                                {"dive_mode", reportNameOf(dive->getDiveMode())}});
+                                {"dive_mode", logNameOf(dive->getDiveMode())}});
 }
 
 void describeComputation(const PN<BaseDictionary>& values, const NN<BaseDictionary>& summary) {

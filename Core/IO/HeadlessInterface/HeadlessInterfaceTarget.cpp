@@ -20,6 +20,11 @@ void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name, FunctionArgumen
     handlers_->setObjectForKey(std::move(handler), name);
 }
 
+void HeadlessInterfaceTarget::performInTurn(FunctionRef<void()> function) {
+    const std::lock_guard guard(turn_);
+    function();
+}
+
 namespace {
 // What the log says of a result: how many values it holds.
 uint32_t valueCount(const PN<BaseObject>& result) {

@@ -2,6 +2,7 @@
 
 #include "Core/IO/HeadlessInterface/ApiHandlerContext.h"
 #include "Core/Utility/BaseFunction.h"
+#include "Core/Utility/FunctionRef.h"
 
 #include <mutex>
 
@@ -22,6 +23,10 @@ public:
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,
                            HeadlessInterfaceStatus& status);
 
+    // Runs the function between the calls of a target that takes them one by one: for changes that no host
+    // has asked for.
+    void performInTurn(FunctionRef<void()> function);
+
 protected:
     enum class Calls { AtOnce, OneByOne }; // of several threads, for a target whose objects know no locks
     explicit HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls = Calls::AtOnce);
@@ -34,5 +39,5 @@ private:
     const Owned<BaseString> name_;
     const Owned<BaseDictionary> handlers_ = makeObject<BaseDictionary>(); // functions by API
     const Calls calls_;
-    std::recursive_mutex turn_; // held by a call that runs alone; a handler may call its target again
+    std::recursive_mutex turn_; // held by whoever runs alone; a handler may call its target again
 };

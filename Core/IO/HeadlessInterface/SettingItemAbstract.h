@@ -28,8 +28,9 @@ constexpr SmartEnumBase namesOf(SettingChangeState) {
 // A row of a settings screen. The host draws what saveToDictionary writes and sends back what the user
 // changed. The fields are the screen's content, for the code that builds it.
 //
-// Screens and their items belong to the main thread: there they are built, refreshed and changed, and from
-// there the host calls the target "Settings".
+// Screens and their items know no locks: one thread at a time uses them. The host's calls of the target
+// "Settings" take turns, whatever their thread. Everything else that reads or changes a screen, such as its
+// refreshing, runs on the main thread and in SettingsTarget::performInTurn.
 class SettingItemAbstract : public BaseSerializableModuleAbstract {
 public:
     static const char className[];

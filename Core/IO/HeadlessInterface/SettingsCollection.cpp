@@ -3,6 +3,7 @@
 #include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/Configuration/ConfigurationManager.h"
 #include "Core/Cryptography/BaseMD5.h"
+#include "Core/IO/HeadlessInterface/SettingsTarget.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseException.h"
 #include "Core/Utility/BaseTimer.h"
@@ -351,8 +352,10 @@ void SettingsCollection::scheduleRefresh() {
         BaseTimer::schedule(
             refreshInterval, borrowNonNull(this),
             [this] {
-                if (isDisplayed_ && refreshFunction) // a call may still have waited for the main thread
-                    (*refreshFunction)();
+                SettingsTarget::sharedInstance()->performInTurn([&] {
+                    if (isDisplayed_ && refreshFunction) // a refresh may have waited for the main thread
+                        (*refreshFunction)();
+                });
             },
             refreshTimer, TimerOptions::EventLoop);
 }

@@ -195,3 +195,38 @@ TEST_F(SettingsCollectionTest, theHostFindsCollectionsByPath) {
     EXPECT_EQ(call("validateCandidateValue"_S), R"({"result":"Accepted"})");
     EXPECT_EQ(call("getChangedState"_S), R"({"change_state":"NoChange"})");
 }
+
+// The host may call from any thread, also while a screen is refreshed.
+TEST(SettingsCollectionThreads, refreshingAndTheHostTakeTurns) {
+    BaseAutoreleasePool pool;
+    BaseThread::recordMainThread();
+    const auto root = makeObject<SettingsCollection>("halcyra"_S);
+    const auto units = makeObject<SettingsCollection>("units"_S);
+    root->addItem(units);
+    const NN<SettingsTarget> target = SettingsTarget::sharedInstance();
+    target->setRootCollection(root);
+    target->registerAPIs();
+    int refreshes = 0;
+    units->refreshInterval = 0.001;
+    units->refreshFunction = FunctionArgument<void()>(
+        [&] { units->panelSubtitle = BaseString::stringWithFormat("%d", ++refreshes); });
+    units->willDisplay();
+    std::atomic<bool> isOver = false;
+    std::thread host([&] {
+        while (!isOver) {
+            BaseAutoreleasePool inner;
+            auto status = HeadlessInterfaceStatus::None;
+            EXPECT_TRUE(target->callAPI(
+                "get"_S, BaseDictionary::dictionaryWithKeysAndValues({{"collection_identifier", "units"}}),
+                status));
+        }
+    });
+    EXPECT_TRUE(comesTrue([&] {
+        BaseEventLoop::sharedInstance()->runOnce();
+        return refreshes >= 20;
+    }));
+    isOver = true;
+    host.join();
+    units->didDismiss();
+    target->setRootCollection(makeObject<SettingsCollection>("halcyra"_S));
+}

@@ -78,14 +78,16 @@ LibraryIOInterface::Answer LibraryIOInterface::dispatch(const char* request) {
     const PN<BaseDictionary> parameters = BaseDictionary::dictionaryForKey(call, "parameters");
     if (!api || !parameters)
         return writeResult(LibraryResultCode::InvalidRequest, nullptr, nullptr);
-    if (const PN<BaseString> language = BaseDictionary::stringForKey(parameters, "user_language"))
-        BaseLocalizationManager::sharedInstanceForApplication("Halcyra_iOS"_S)->loadLanguage(language);
 
     LibraryIOInterface interface;
     auto code = LibraryResultCode::OK;
     PN<BaseDictionary> result;
     // A fault in a computation must not end the host's process. It answers like an API without a result.
-    runGuarded("planning request", [&] { result = interface.runAPI(api->text(), parameters, code); });
+    runGuardedForHost("planning request", [&] {
+        if (const PN<BaseString> language = BaseDictionary::stringForKey(parameters, "user_language"))
+            BaseLocalizationManager::sharedInstanceForApplication("Halcyra_iOS"_S)->loadLanguage(language);
+        result = interface.runAPI(api->text(), parameters, code);
+    });
     if (BaseDictionary::count(interface.errors_) > 0)
         return writeResult(LibraryResultCode::InvalidParameters, nullptr, interface.errors_);
     return writeResult(code, result, nullptr);

@@ -13,7 +13,7 @@
 void vtCallInterface(const char* request, void (*answer)(const char* text)) {
     BaseAutoreleasePool pool;
     PN<BaseString> text;
-    runGuarded("vtCallInterface", [&] {
+    runGuardedForHost("vtCallInterface", [&] {
         text =
             HeadlessInterfaceAPIManager::getAPIManager()->callInterface(BaseString::stringWithBytes(request));
     });
@@ -24,7 +24,7 @@ void vtCallInterface(const char* request, void (*answer)(const char* text)) {
 void vtLoadResource(const char* nameOrPath, void (*receive)(const void* bytes, size_t length)) {
     BaseAutoreleasePool pool;
     PN<BaseBuffer> buffer;
-    runGuarded("vtLoadResource", [&] {
+    runGuardedForHost("vtLoadResource", [&] {
         const NN<BaseString> name = BaseString::stringWithBytes(nameOrPath);
         const bool isPath =
             name->hasPrefix("/") || name->indexOfString(":/") >= 0 || name->indexOfString(":\\") >= 0;
@@ -40,7 +40,7 @@ void setNativeSideMessageCallback(void (*receive)(int64_t subscriber, const char
 
 void subscribeToSharedNotificationCenter(int64_t subscriber, const char* label, const char* name) {
     BaseAutoreleasePool pool;
-    runGuarded("subscribeToSharedNotificationCenter", [&] {
+    runGuardedForHost("subscribeToSharedNotificationCenter", [&] {
         HostSubscriptions::subscribe(subscriber, BaseString::stringWithBytes(label),
                                      BaseString::stringWithBytes(name));
     });
@@ -48,20 +48,20 @@ void subscribeToSharedNotificationCenter(int64_t subscriber, const char* label, 
 
 void unsubscribeFromSharedNotificationCenter(int64_t subscriber, const char* name) {
     BaseAutoreleasePool pool;
-    runGuarded("unsubscribeFromSharedNotificationCenter",
-               [&] { HostSubscriptions::unsubscribe(subscriber, BaseString::stringWithBytes(name)); });
+    runGuardedForHost("unsubscribeFromSharedNotificationCenter",
+                      [&] { HostSubscriptions::unsubscribe(subscriber, BaseString::stringWithBytes(name)); });
 }
 
 void unsubscribeAllFromSharedNotificationCenter(int64_t subscriber) {
     BaseAutoreleasePool pool;
-    runGuarded("unsubscribeAllFromSharedNotificationCenter",
-               [&] { HostSubscriptions::unsubscribeAll(subscriber); });
+    runGuardedForHost("unsubscribeAllFromSharedNotificationCenter",
+                      [&] { HostSubscriptions::unsubscribeAll(subscriber); });
 }
 
 bool hasSubscriberInSharedNotificationCenter(const char* name) {
     BaseAutoreleasePool pool;
     bool isSubscribed = false;
-    runGuarded("hasSubscriberInSharedNotificationCenter", [&] {
+    runGuardedForHost("hasSubscriberInSharedNotificationCenter", [&] {
         isSubscribed = NotificationCenter::sharedInstance()->hasSubscriber(BaseString::stringWithBytes(name));
     });
     return isSubscribed;
@@ -69,7 +69,7 @@ bool hasSubscriberInSharedNotificationCenter(const char* name) {
 
 void notifySharedSide(const char* name, const char* json) {
     BaseAutoreleasePool pool;
-    runGuarded("notifySharedSide", [&] {
+    runGuardedForHost("notifySharedSide", [&] {
         // A text that is no object still posts the notification, without data.
         const PN<BaseDictionary> data =
             asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(json)));

@@ -39,7 +39,7 @@ void hcStart(const char* storageRoot) {
         return;
     // Objects that the main thread drops outside of any call live until the event loop's next step.
     static auto* const hostPool = new BaseAutoreleasePool;
-    runGuarded("hcStart", [&] {
+    runGuardedForHost("hcStart", [&] {
         BaseThread::recordMainThread();
         BaseEventLoop::setHostAutoreleasePool(hostPool);
         if (const PN<DebugManager> output = DebugManager::createFromEnvironment())
@@ -52,12 +52,12 @@ void hcStart(const char* storageRoot) {
 }
 
 void hcRunEventLoopOnce() {
-    BaseEventLoop::sharedInstance()->runOnce();
+    runGuardedForHost("hcRunEventLoopOnce", [] { BaseEventLoop::sharedInstance()->runOnce(); });
 }
 
 void hcLoadLanguage(const char* languageCode) {
     BaseAutoreleasePool pool;
-    runGuarded("hcLoadLanguage", [&] {
+    runGuardedForHost("hcLoadLanguage", [&] {
         BaseLocalizationManager::sharedInstanceForApplication("Halcyra_iOS"_S)
             ->loadLanguage(BaseString::stringWithBytes(languageCode));
     });
@@ -66,7 +66,7 @@ void hcLoadLanguage(const char* languageCode) {
 const char* hcLocalize(const char* key) {
     thread_local Owned<BaseString> answer;
     BaseAutoreleasePool pool;
-    const bool isFound = runGuarded(
+    const bool isFound = runGuardedForHost(
         "hcLocalize", [&] { answer = BaseLocalizationManager::localize(BaseString::stringWithBytes(key)); });
     return isFound ? answer->bytes() : key;
 }

@@ -142,7 +142,7 @@ TEST_F(LibraryEntryDeathTest, aBusyProcessEndsQuietly) {
                 makeObject<BaseOperationQueue>("Busy"_S, nullptr, BaseOperationQueue::Start::AtOnce);
             const auto loop = BaseAsyncLambda::launch([&] {
                 for (;;)
-                    ParallelFor::run(100, [&](unsigned) { notify(); });
+                    std::ignore = ParallelFor::run(100, [&](unsigned) { notify(); });
             });
             while (events < 1000) {
                 queue->addLambda(notify);
@@ -151,6 +151,29 @@ TEST_F(LibraryEntryDeathTest, aBusyProcessEndsQuietly) {
             std::exit(0);
         },
         ExitedWithCode(0), Eq(""));
+}
+
+TEST(HostBridgeThreads, nothingLeavesAnExportWhenItsThreadIsBeingStopped) {
+    BaseAutoreleasePool pool;
+    const auto listener = makeObject<BaseDictionary>();
+    int deliveries = 0;
+    NotificationCenter::sharedInstance()->subscribe(
+        listener, "Surfaced"_S,
+        [&](const NN<NotificationMessage>&) {
+            ++deliveries;
+            BaseThread::checkCancellation();
+            ADD_FAILURE();
+        },
+        NotificationThread::Caller);
+    bool hasReturned = false;
+    const auto thread = BaseAsyncLambda::launch([&] {
+        BaseThread::getCurrentThread().requestStop();
+        notifySharedSide("Surfaced", nullptr);
+        hasReturned = true;
+    });
+    thread->stop();
+    EXPECT_EQ(deliveries, 1);
+    EXPECT_TRUE(hasReturned);
 }
 
 // 11 answers a round.

@@ -24,3 +24,11 @@ bool runGuarded(LiteralString place, FunctionRef<void()> body) {
     }
     return false;
 }
+
+bool runGuardedForHost(LiteralString place, FunctionRef<void()> body) {
+    try {
+        return runGuarded(place, body);
+    } catch (const ThreadCancelException&) {
+        return false;
+    }
+}

@@ -20,7 +20,7 @@ void reportProgress(const ParallelFor::Progress* progress, std::atomic<double>& 
     double last = lastTime;
     const double now = BaseDate::getTimestamp();
     if (now - last > progress->intervalSeconds && lastTime.compare_exchange_strong(last, now))
-        runGuarded("The progress of a parallel loop", [&] { progress->function(count); });
+        runGuarded("The progress of a parallel loop", [&] { (*progress->function)(count); });
 }
 } // namespace
 
@@ -239,7 +239,8 @@ ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, c
                                             Partition partition) {
     const double start = BaseDate::getTimestamp();
     uint32_t successes = 0;
-    if (workers_.empty() || count < 2) {
+    const bool isInsideLoop = dynamic_cast<const Worker*>(&BaseThread::getCurrentThread());
+    if (workers_.empty() || count < 2 || isInsideLoop) {
         std::atomic<double> lastProgress = 0;
         for (uint32_t i = 0; i < count; ++i) {
             successes += runLambdaWithCatch(function, i);
@@ -251,7 +252,7 @@ ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, c
         successes = runOnWorkers(request);
     }
     if (progress)
-        progress->function(count);
+        (*progress->function)(count);
     return {BaseDate::getTimestamp() - start, count - successes};
 }
 

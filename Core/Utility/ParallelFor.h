@@ -6,8 +6,8 @@
 #include <vector>
 
 // Runs a function for the indices 0 to n-1 on a pool of threads and returns when every index has run. The
-// function runs for several indices at once, in no fixed order, and must not start another loop on the same
-// pool: it could wait for the very thread it runs on. Loops of several callers are served one after another.
+// function runs for several indices at once, in no fixed order. Loops of several callers are served one after
+// another. A loop that it starts itself runs on its own thread alone, since every other may be busy.
 class ParallelFor final : public BaseObject {
 public:
     using Function = FunctionRef<void(unsigned index)>;
@@ -17,10 +17,10 @@ public:
     };
     // Called now and then, on any thread, with the number of indices handed out; at the end with the count.
     struct Progress {
-        Function function;
+        FunctionArgument<void(unsigned count)> function;
         double intervalSeconds = 0; // the least time between two calls
     };
-    struct Result {
+    struct [[nodiscard]] Result {
         double elapsedSeconds;
         uint32_t failures; // indices whose function threw; what it threw is logged
     };

@@ -28,7 +28,7 @@ static void loopOnEightCores(benchmark::State& state) {
     const auto pool = makeObject<ParallelFor>(8);
     const auto partition = static_cast<ParallelFor::Partition>(state.range(0));
     for (auto _ : state)
-        pool->runRequest(count, work, nullptr, partition);
+        benchmark::DoNotOptimize(pool->runRequest(count, work, nullptr, partition));
     state.SetItemsProcessed(count * static_cast<int64_t>(state.iterations()));
 }
 BENCHMARK(loopOnEightCores)->UseRealTime()->ArgName("partitioned")->Arg(0)->Arg(1);

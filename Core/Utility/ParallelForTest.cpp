@@ -7,6 +7,7 @@
 
 #include <numeric>
 #include <stdexcept>
+#include <tuple>
 
 using Block = ParallelFor::Block;
 using Partition = ParallelFor::Partition;
@@ -41,7 +42,7 @@ TEST(ParallelForThreads, idleWorkersSteal) {
     const auto pool = makeObject<ParallelFor>(workers);
     std::mutex mutex;
     std::map<BaseThread*, int> slowRuns;
-    pool->runRequest(
+    std::ignore = pool->runRequest(
         workers * slowIndices,
         [&](unsigned i) {
             if (i >= slowIndices)
@@ -94,10 +95,27 @@ TEST(ParallelForThreads, reportsProgress) {
                 throw std::runtime_error("nobody looks");
         };
         const ParallelFor::Progress progress{report, interval};
-        pool->runRequest(
-            count, [](unsigned) {}, &progress);
+        EXPECT_EQ(pool->runRequest(
+                          count, [](unsigned) {}, &progress)
+                      .failures,
+                  0u);
         EXPECT_EQ(reports, expected) << count << " indices, every " << interval << " s";
     }
+}
+
+// On other threads it could wait for the very one that it runs on.
+TEST(ParallelForThreads, aLoopInsideALoopRunsOnItsOwnThread) {
+    const auto pool = makeObject<ParallelFor>(2), otherPool = makeObject<ParallelFor>(2);
+    std::atomic<int> runs = 0;
+    const auto result = pool->runRequest(20, [&](unsigned i) {
+        const BaseThread* const thread = &BaseThread::getCurrentThread();
+        const auto inner = (i % 2 ? pool : otherPool)->runRequest(5, [&](unsigned) {
+            runs += &BaseThread::getCurrentThread() == thread;
+        });
+        EXPECT_EQ(inner.failures, 0u);
+    });
+    EXPECT_EQ(result.failures, 0u);
+    EXPECT_EQ(runs, 100);
 }
 
 TEST(ParallelForThreads, servesSeveralCallers) {
@@ -107,7 +125,7 @@ TEST(ParallelForThreads, servesSeveralCallers) {
         callers.emplace_back([&] {
             for (int round = 0; round < 100; ++round) {
                 std::atomic<int> runs = 0;
-                pool->runRequest(
+                std::ignore = pool->runRequest(
                     20, [&](unsigned) { ++runs; }, nullptr, round % 2 ? Partition::Yes : Partition::No);
                 EXPECT_EQ(runs, 20);
             }
@@ -125,7 +143,7 @@ TEST(ParallelForThreads, aStoppedCallerLeavesNothingBehind) {
         BaseAutoreleasePool autoreleasePool;
         const auto caller = BaseAsyncLambda::launch([&] {
             try {
-                pool->runRequest(
+                std::ignore = pool->runRequest(
                     1000000,
                     [&](unsigned) {
                         ++running;

@@ -98,19 +98,24 @@ private:
     uint64_t capacity_;
 };
 
-// A buffer of floats: makeObjectWithInlineBytes gives them room; they are written until the buffer is shared.
+// A buffer of floats or other numbers, which are written until the buffer is shared. Only bufferWithCount
+// makes one, since it gives them their room.
 template <class T>
 class BaseTypedBuffer final : public BaseBuffer {
 public:
     static Owned<BaseTypedBuffer> bufferWithCount(uint64_t count) {
         return makeObjectWithInlineBytes<BaseTypedBuffer>(count * sizeof(T), count);
     }
-    explicit BaseTypedBuffer(uint64_t count)
-        : BaseBuffer(reinterpret_cast<const uint8_t*>(this + 1), count * sizeof(T)) {}
 
     uint64_t count() const { return length_ / sizeof(T); }
     T* data() { return reinterpret_cast<T*>(const_cast<uint8_t*>(bytes_)); }
     const T* data() const { return reinterpret_cast<const T*>(bytes_); }
+
+private:
+    template <class U, class... Arguments>
+    friend Owned<U> makeObjectWithInlineBytes(size_t, Arguments&&...);
+    explicit BaseTypedBuffer(uint64_t count)
+        : BaseBuffer(reinterpret_cast<const uint8_t*>(this + 1), count * sizeof(T)) {}
 };
 
 // Text for bytes in the standard base64 alphabet, without line breaks, and back. Reading skips every

@@ -6,6 +6,8 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
+#include <concepts>
 #include <random>
 
 namespace {
@@ -45,6 +47,14 @@ TEST(BaseBuffer, isReadFromItsPosition) {
     EXPECT_FALSE(buffer->read(bytes, count) || count);
     EXPECT_FALSE(buffer->setOffset(6) || buffer->setOffset(-1) || buffer->write("f", 1));
     EXPECT_EQ(buffer->tell(), 5);
+}
+
+TEST(BaseTypedBuffer, hasRoomForItsNumbers) {
+    static_assert(!std::constructible_from<BaseTypedBuffer<float>, uint64_t>);
+    const float depths[] = {18.5, 12, 5};
+    const auto buffer = BaseTypedBuffer<float>::bufferWithCount(std::size(depths));
+    std::ranges::copy(depths, buffer->data());
+    EXPECT_TRUE(buffer->isEqual(*BaseBuffer::bufferWithBytes(depths, sizeof(depths))));
 }
 
 TEST(BaseMutableBuffer, grows) {

@@ -14,7 +14,7 @@ constinit LazyStaticPointer<BaseDictionary> paths([] {
 NN<BaseString> defaultPathForKey(const NN<BaseString>& key) {
     const PN<BaseString> root = BaseDictionary::stringForKey(paths.get(), "root_dir");
     if (!root || !root->length()) {
-        DebugManager::log(LogLevel::Error, "Path was not set for %q", key);
+        DebugManager::log(LogLevel::Warning, "Path was not set for %q", key);
         return BaseString::emptyString();
     }
     const NN<BaseString> path = root->stringByAppendingPathComponent(key);

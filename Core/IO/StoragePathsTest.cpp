@@ -31,7 +31,7 @@ TEST_F(StoragePathsTest, createsTheFoldersThatItIsTold) {
     const LogCapture log;
     EXPECT_EQ(StoragePaths::getPathForKey("test_unknown"_S)->text(), "");
     EXPECT_EQ(StoragePaths::getPathForKey("test_unknown"_S)->text(), "");
-    EXPECT_EQ(log.text().find("Path was not set"), log.text().rfind("Path was not set")) << log.text();
+    EXPECT_EQ(log.text(), "Warning: Path was not set for \"test_unknown\"\n");
 }
 
 TEST_F(StoragePathsTest, shortensPathsToTheFolderThatHoldsThem) {

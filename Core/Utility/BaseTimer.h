@@ -17,7 +17,7 @@ constexpr uint8_t NotInBackground = 16; // a firing does nothing while the appli
 
 // Runs a function after a delay on behalf of an owner, which keeps its timers by number. A timer never keeps
 // its owner alive, and none of them fires once the owner is gone. Without options the function runs on a
-// thread of the timers.
+// thread of the timers: there are few of them for all timers, so it must be short.
 class BaseTimer final : public BaseObject {
 public:
     // Replaces the owner's timer of that number.

@@ -1,10 +1,10 @@
 #include "Model/ComputableDiveObjectAbstract.h"
 
 #include "Core/Configuration/BaseLocalizationManager.h"
-#include "Core/Utility/BaseColor.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/FormatBuffer.h"
 #include "Model/CompositeUnit.h"
+#include "Model/DiveVerdict.h"
 #include "Model/LogNames.h"
 
 namespace {
@@ -65,14 +65,17 @@ struct BottomPart {
 
 // The oxygen that a dive exposes the diver to, as far as it asks for a warning.
 struct OxygenRisk {
-    double ppo2;     // atm
-    double setPoint; // 0 on open circuit
+    double ppo2;       // atm, the highest
+    double lowestPPO2; // atm, of the gases that hold less oxygen than air
+    double setPoint;   // 0 on open circuit
     double cns;
 
     // The differences, not the sums, so that values on the bound fall on the same side as ever.
     bool isPPO2Dangerous() const { return ppo2 - 1.4 > 0.204; }
     bool isPPO2High() const { return ppo2 - 1.4 > 0.04; }
     bool isAboveSetPoint() const { return setPoint > 0 && ppo2 > setPoint + 0.04; }
+    bool isPPO2TooLowToLive() const { return lowestPPO2 < 0.16; }
+    bool isPPO2Low() const { return lowestPPO2 < 0.18; }
 
     NN<BaseString> text() const {
         const NN<BaseString> warning = localized("WARNING"_S);
@@ -84,6 +87,10 @@ struct OxygenRisk {
             text.appendFormat("%S PPO2 %.2f > 1.4\n", caution, ppo2);
         else if (isAboveSetPoint())
             text.appendFormat("%S PPO2 %.2f > Setpoint %.2f\n", caution, ppo2, setPoint);
+        if (isPPO2TooLowToLive())
+            text.appendFormat("%S PPO2 %.2f < 0.16\n", warning, lowestPPO2);
+        else if (isPPO2Low())
+            text.appendFormat("%S PPO2 %.2f < 0.18\n", caution, lowestPPO2);
         if (cns > 1)
             text.appendFormat("%S CNS %.2f %% > 100 %%", warning, cns * 100);
         else if (cns > 0.8)
@@ -92,13 +99,12 @@ struct OxygenRisk {
     }
 };
 
-NN<BaseColor> summaryColor(const OxygenRisk& risk, bool hasStops) {
-    if (risk.isPPO2Dangerous() || risk.cns > 1)
-        return BaseColor::orangeColor();
-    if (risk.isPPO2High() || risk.cns > 0.8 || risk.isAboveSetPoint())
-        return BaseColor::yellowColor();
-    return hasStops ? BaseColor::colorWithRGBA255(92, 199, 247, 255)
-                    : BaseColor::colorWithRGBA255(176, 228, 110, 255);
+DiveVerdict verdictOn(const OxygenRisk& risk, bool hasStops) {
+    if (risk.isPPO2Dangerous() || risk.isPPO2TooLowToLive() || risk.cns > 1)
+        return DiveVerdict::Warning;
+    if (risk.isPPO2High() || risk.isPPO2Low() || risk.cns > 0.8 || risk.isAboveSetPoint())
+        return DiveVerdict::Caution;
+    return hasStops ? DiveVerdict::Stops : DiveVerdict::NoStops;
 }
 } // namespace
 
@@ -107,10 +113,10 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
         return BaseDictionary::dictionaryWithKeysAndValues(
             {{"deco_value", "-"},
              {"warning", localized("DIVE_NOT_COMPUTED"_S)},
-             {"color", BaseColor::orangeColor()->hexString()}});
+             {"color", colorOf(DiveVerdict::Warning)->hexString()}});
     const LengthUnit unit(mode);
-    const OxygenRisk risk{dive.getMaxPPO2(ComputedDive::CountedPhases::Levels), dive.getCCRSetPoint(),
-                          dive.getCNSThisDive()};
+    const OxygenRisk risk{dive.getMaxPPO2(ComputedDive::CountedPhases::Levels), dive.getLowestLeanPPO2(),
+                          dive.getCCRSetPoint(), dive.getCNSThisDive()};
     const double decompressionTime =
         dive.getDecompressionDuration(ComputedDive::Ascents::Include, ComputedDive::StopTimes::WholeMinutes);
     const bool hasStops = decompressionTime > 0;
@@ -133,7 +139,7 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
         {"deco_value", hasStops ? BaseString::stringWithFormat("%d", static_cast<int>(decompressionTime / 60))
                                 : localized("NO_DECO"_S)},
         {"warning", risk.text()},
-        {"color", summaryColor(risk, hasStops)->hexString()},
+        {"color", colorOf(verdictOn(risk, hasStops))->hexString()},
     });
 }
 

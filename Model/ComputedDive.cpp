@@ -19,6 +19,8 @@ void ComputedDive::setOxygenExposureAtStart(double cns, double otu) {
 }
 
 void ComputedDive::addPhase(const PN<Phase>& phase) {
+    if (phase)
+        phase->setUnitsMode(getUnitsMode()); // for the texts of its issues
     phases_->addObject(phase);
 }
 
@@ -77,6 +79,16 @@ double ComputedDive::getMaxPPO2(CountedPhases counted) const {
         if (counted == CountedPhases::All || phase->getType() == PhaseType::Level)
             maximum = std::max(maximum, phase->getMaxPPO2());
     return maximum;
+}
+
+double ComputedDive::getLowestLeanPPO2() const {
+    constexpr double oxygenOfAir = 0.21;
+    double lowest = INFINITY;
+    for (const auto& phase : Phases::items(phases_))
+        if (phase->getMode() != BreathingMode::ClosedCircuit &&
+            phase->getGasBlend()->getOxygenFraction() < oxygenOfAir)
+            lowest = std::min(lowest, phase->getMinPPO2());
+    return lowest;
 }
 
 namespace {
@@ -244,6 +256,7 @@ bool ComputedDive::isEqualToSameClass(const BaseObject& other) const {
 
 Owned<BaseObject> ComputedDive::copy(CopyMode) const {
     auto result = makeObject<ComputedDive>();
+    result->setUnitsMode(getUnitsMode());
     result->loadFromDictionary(saveToDictionary());
     return result;
 }

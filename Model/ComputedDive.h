@@ -35,6 +35,9 @@ public:
     double getOTUEndOfDive() const { return otuAtStart_ + getOTUThisDive(); }
     enum class CountedPhases { Levels, All };
     double getMaxPPO2(CountedPhases phases) const;
+    // Of what is breathed off the loop and holds less oxygen than air, which nobody lacks at the surface of a
+    // mountain lake; infinite without such a gas.
+    double getLowestLeanPPO2() const;
     double getCCRSetPoint() const { return setPoint_; }
     bool isSafetyStopRecommended() const { return isSafetyStopRecommended_; }
 

@@ -20,10 +20,10 @@ double Cylinder::getGasVolume(double pressure, GasLaw law) const {
 
 double Cylinder::getReservePressure() const {
     switch (reserveMode_) {
-    case ReserveMode::Pressure:
-        return reserve_;
+    case ReserveMode::Pressure: // a negative one would add gas that the cylinder doesn't hold
+        return std::max(0.0, reserve_);
     case ReserveMode::Percent:
-        return reserve_ * fillPressure_;
+        return std::max(0.0, reserve_) * fillPressure_;
     default: // one third may be used on the way out
         return fillPressure_ * 2 / 3;
     }

@@ -17,6 +17,7 @@ TEST(CylinderTest, keepsAReserve) {
         double reserve, pressureBar;
     } cases[] = {{"PRESSURE", 4e6, 40},
                  {"PERCENT", 0.25, 50},
+                 {"PRESSURE", -4e6, 0},
                  {"THIRDS", 0, 200 * 2 / 3.0},
                  {"MAX", 5, 200 * 2 / 3.0}};
     for (const auto& [mode, reserve, pressureBar] : cases) {

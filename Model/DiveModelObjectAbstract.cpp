@@ -19,19 +19,19 @@ void DiveModelObjectAbstract::addIssue(const NN<BaseValidationMessage>& message)
 }
 
 namespace {
-// "(42.5 m)" in the reader's units; any other argument in the reader's language.
-NN<BaseString> argumentText(const NN<BaseString>& argument) {
+// "(42.5 m)" in the given units; any other argument in the reader's language.
+NN<BaseString> argumentText(const NN<BaseString>& argument, UnitsMode mode) {
     if (!argument->hasPrefix("(") || !argument->hasSuffix(" m)"))
         return FoundationHooks::localize(argument);
     const double metres = BaseString::doubleValue(argument->stringByReplacingRegex("[^\\d.-]"_S, ""), 0);
-    return CompositeUnit::depth(0)->formatValue(metres);
+    return CompositeUnit::depth(metres)->formatWithUnit(mode);
 }
 } // namespace
 
 void DiveModelObjectAbstract::addIssueWithText(ValidationSeverity severity, const NN<BaseString>& text) {
     FormatBuffer message;
     for (const auto& component : BaseStringArray::items(text->componentsSeparatedByString("|")))
-        message.appendFormat("%S ", argumentText(component));
+        message.appendFormat("%S ", argumentText(component, unitsMode_));
     addIssue(makeObject<BaseValidationMessage>(severity, text, message.makeString()));
 }
 

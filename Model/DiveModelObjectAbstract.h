@@ -29,7 +29,7 @@ public:
         return issues_ ? PN<BaseValidationResults::Messages>(issues_->messages()) : nullptr;
     }
     void addIssue(const NN<BaseValidationMessage>& message);
-    // From a message key with arguments.
+    // From a message key with arguments. The text shows depths in the object's units.
     void addIssueWithText(ValidationSeverity severity, const NN<BaseString>& text);
 
     // A file in the folder, named after the object.

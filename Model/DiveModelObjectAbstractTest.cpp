@@ -40,10 +40,10 @@ TEST(DiveModelObjectAbstractTest, saysWhatIsOutOfRange) {
     EXPECT_EQ(text(), "Missing value");
 }
 
-TEST(DiveModelObjectAbstractTest, messagesShowDepthsInTheReadersUnits) {
+TEST(DiveModelObjectAbstractTest, messagesShowDepthsInTheUnitsOfTheirObject) {
     BaseAutoreleasePool pool;
-    const UnitsModeScope imperial(UnitsMode::Imperial);
     const auto object = makeObject<DiveModelObjectAbstract>();
+    object->setUnitsMode(UnitsMode::Imperial);
     EXPECT_EQ(BaseDictionary::count(object->encodeToDictionary()), 0u);
     object->addIssueWithText(ValidationSeverity::Info, "DEEP|(42.5 m)|(5 ft)"_S);
     object->addIssueWithText(ValidationSeverity::Error, "LATE"_S);

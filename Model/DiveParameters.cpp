@@ -165,6 +165,9 @@ bool DiveParameters::validate(const NN<BaseDictionary>& errors) const {
         validateTime(surfaceInterval_, 0, 604800, "Surface_interval_duration", errors),
         validateObjects(instructions_, "Instructions", errors),
         validateObjects(gases_, "Gas_blends_available", errors),
+        diveMode_ == DiveMode::OpenCircuit ||
+            validateObjects(diluents_, "Gas_blends_available_diluent", errors),
+        validateObjects(cylinders_, "Cylinders", errors),
         validateDistance(contingencyDepth_, 0, 30, "Contingency_depth", errors),
         validateTime(contingencyTime_, 0, 1800, "Contingency_time", errors),
     };

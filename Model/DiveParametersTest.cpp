@@ -122,6 +122,45 @@ TEST(DiveParametersTest, saysAllThatIsWrong) {
               R"("Pressure_at_sea_level":"Value 800.000000 is out of range 850.000000 ... 1050.000000"})");
 }
 
+// A gas without nitrogen or a cylinder of -12 l gives a plan that nobody survives.
+TEST(DiveParametersTest, refusesDiluentsAndCylindersThatCannotBe) {
+    BaseAutoreleasePool pool;
+    const auto only = [](const NN<BaseDictionary>& item) { return BaseArray::arrayWithObjects({item}); };
+    const auto gas = [](double oxygen, double nitrogen, double helium) {
+        return BaseDictionary::dictionaryWithKeysAndValues(
+            {{"O2_PP", oxygen}, {"N2_PP", nitrogen}, {"He_PP", helium}});
+    };
+    const auto cylinder = [](double waterVolume) {
+        return BaseDictionary::dictionaryWithKeysAndValues({{"water_volume", waterVolume}});
+    };
+    const struct {
+        DiveMode mode;
+        const char* key;
+        NN<BaseDictionary> item;
+        const char* error; // null: the dive is valid
+    } cases[] = {
+        {DiveMode::ClosedCircuitRebreather, "Gas_blends_available_diluent", gas(0, 0, 0),
+         R"("Gas_blends_available_diluent.0":"Invalid object")"},
+        {DiveMode::Bailout, "Gas_blends_available_diluent", gas(0.1, 0.79, 0.9),
+         R"("Gas_blends_available_diluent.0":"Invalid object")"},
+        {DiveMode::ClosedCircuitRebreather, "Gas_blends_available_diluent", gas(0.1, 0, 0.9), nullptr},
+        {DiveMode::OpenCircuit, "Gas_blends_available_diluent", gas(0, 0, 0), nullptr}, // nobody breathes it
+        {DiveMode::OpenCircuit, "Cylinders", cylinder(-12), R"("Cylinders.0":"Invalid object")"},
+        {DiveMode::OpenCircuit, "Cylinders", cylinder(12), nullptr},
+    };
+    for (const auto& [mode, key, item, error] : cases) {
+        const auto dive = makeObject<DiveParameters>();
+        dive->loadFromDictionary(
+            BaseDictionary::dictionaryWithKeysAndValues({{BaseString::stringWithBytes(key), only(item)}}));
+        dive->setDiveMode(mode);
+        const std::string errors = errorsOf(*dive);
+        if (error)
+            EXPECT_THAT(errors, HasSubstr(error));
+        else
+            EXPECT_EQ(errors, "{}");
+    }
+}
+
 TEST(LogNames, areReadAsTheyAreWritten) {
     BaseAutoreleasePool pool;
     const struct {

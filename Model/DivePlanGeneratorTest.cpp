@@ -123,6 +123,59 @@ TEST(DivePlanGeneratorTest, aRefusedDiveIsNoGoodDive) {
               R"({"bottom_time":0,"depth":50,"limited_by":{"kind":"NONE"}})");
 }
 
+// Nobody knows what a dive that was refused leaves in the tissues.
+TEST(DivePlanGeneratorTest, aDiveAfterARefusedOneIsRefused) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    parameters->setDecompressionModel(DecompressionModel::ThalmannVVal79);
+    parameters->addDive(diveParameters({{{40, 30}}, {"Trimix 21/35"}}));
+    const NN<DiveParameters> dive = diveParameters({{{30, 30}}, {"Air"}});
+    dive->setSurfaceIntervalDuration(1800);
+    constexpr char notComputed[] = R"({"color":"#ff8000","deco_value":"-","warning":"DIVE_NOT_COMPUTED"})";
+    const auto plan = makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary();
+    EXPECT_EQ(text(BaseDictionary::objectForKey(plan, "dive_plan_summaries")),
+              "[" + std::string(notComputed) + "]");
+    EXPECT_THAT(text(plan), HasSubstr("PREVIOUS_DIVE_NOT_COMPUTED"));
+    const auto table = makeObject<DiveTableGenerator>(parameters, dive, 300, 3600)->getResultDictionary();
+    for (const auto& cell : BaseArray::items(BaseDictionary::arrayForKey(table, "dives")))
+        ASSERT_EQ(text(cell), notComputed);
+    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 30)),
+              R"({"bottom_time":0,"depth":30,"limited_by":{"kind":"NONE"}})");
+}
+
+TEST(DivePlanGeneratorTest, theSummaryWarnsOfALeanGas) {
+    BaseAutoreleasePool pool;
+    const struct {
+        PlannedDive dive;
+        const char* warning;
+        const char* color;
+    } cases[] = {
+        {{{{10, 5}}, {"Trimix 10/70"}}, "WARNING PPO2 0.10 < 0.16\n", "#ff8000"},
+        {{{{20, 10}}, {"Trimix 17/30"}}, "CAUTION PPO2 0.17 < 0.18\n", "#ffff00"},
+        {{{{20, 10}}, {"Trimix 18/45"}}, "", "#b0e46e"},
+        {{{{20, 10}}, {"Air"}, DiveMode::OpenCircuit, 3000}, "", "#b0e46e"}, // the air of that place
+        {{{{50, 10}}, {"Trimix 10/70"}, DiveMode::ClosedCircuitRebreather}, "", "#5cc7f7"},
+    };
+    for (const auto& [planned, warning, color] : cases) {
+        const auto generator =
+            makeObject<DivePlanGenerator>(computationParameters(0.5, 0.85), diveParameters(planned));
+        const PN<BaseDictionary> summary = asBaseDictionary(BaseArray::objectAtIndex(
+            BaseDictionary::arrayForKey(generator->getResultDictionary(), "dive_plan_summaries"), 0));
+        EXPECT_EQ(BaseDictionary::stringForKey(summary, "warning")->text(), warning) << planned.gases[0];
+        EXPECT_EQ(BaseDictionary::stringForKey(summary, "color")->text(), color) << planned.gases[0];
+    }
+}
+
+TEST(DivePlanGeneratorTest, warnsInTheUnitsOfThePlan) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.5, 0.85);
+    parameters->setUnitsMode(UnitsMode::Imperial);
+    const std::string plan =
+        text(makeObject<DivePlanGenerator>(parameters, diveParameters({{{50, 20}}}))->getResultDictionary());
+    EXPECT_THAT(plan, HasSubstr("20 min @ 164 ft"));
+    EXPECT_THAT(plan, HasSubstr(R"("_message":"END_OVER_THAN 164 ft )"));
+}
+
 TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

@@ -39,9 +39,7 @@ NN<BaseDictionary> DiveTableGenerator::computeCell(const PN<ComputedDive>& previ
         computer_->addComputedDive(previousDive);
     try {
         computer_->prepareDive(dive_, SaturationComputer::Start::AfterLastResult);
-        if (const PN<BaseString> restriction = SaturationComputer::checkModel(*parameters_, *dive_))
-            throw HalcyraException("MODEL"_S, restriction.nonNull(),
-                                   parameters_->getDecompressionModelName());
+        computer_->checkPreparedDive();
         computer_->runInstruction(depth, duration, nullptr, 1);
         computer_->runInstruction(0, 0, nullptr, 2);
     } catch (const HalcyraException& exception) {

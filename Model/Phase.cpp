@@ -14,6 +14,11 @@ double Phase::getMaxPPO2() const {
                : segment_.maximumPPO2;
 }
 
+double Phase::getMinPPO2() const {
+    return getGasBlend()->getPPO2AtPressure(
+        absolutePressureAtDepth(std::min(segment_.startDepth, segment_.endDepth), water()));
+}
+
 double Phase::getMaxDepth() const {
     return std::max(segment_.startDepth, segment_.endDepth);
 }

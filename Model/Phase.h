@@ -39,6 +39,7 @@ public:
     } // the diluent on closed circuit
     double getGasVolume() const { return gasAndVolume_->getVolume(); }
     bool hasGasSwitch() const { return hasGasSwitch_; }
+    double getMinPPO2() const; // of the gas itself, also on the loop
     double getMaxPPO2() const; // at least the setpoint on closed circuit
     double getStartTime() const { return segment_.startTime; }
     double getEndTime() const { return segment_.startTime + segment_.duration; }

@@ -21,15 +21,24 @@ void SaturationComputer::computeDives() {
         BaseAutoreleasePool pool;
         prepareDive(dive, Start::AfterLastResult);
         gasManager_->checkInstructionGases();
-        if (const PN<BaseString> restriction = checkModel(*parameters_, *dive))
-            computedDive_->addIssue(
-                HalcyraException("MODEL"_S, restriction.nonNull(), parameters_->getDecompressionModelName())
-                    .toValidationMessage());
-        else
+        try {
+            checkPreparedDive();
             runInstructions();
+        } catch (const HalcyraException& exception) {
+            computedDive_->addIssue(exception.toValidationMessage());
+        }
         computedDive_->getWarnings();
         computedDives_->addObject(computedDive_);
     }
+}
+
+void SaturationComputer::checkPreparedDive() const {
+    PN<BaseString> reason = checkModel(*parameters_, *dive_);
+    const PN<ComputedDive> previous = ComputedDives::lastObject(computedDives_);
+    if (!reason && previous && !previous->isComputed())
+        reason = "PREVIOUS_DIVE_NOT_COMPUTED"_S;
+    if (reason)
+        throw HalcyraException("MODEL"_S, reason.nonNull(), parameters_->getDecompressionModelName());
 }
 
 PN<BaseString> SaturationComputer::checkModel(const ComputationParameters& parameters,
@@ -68,6 +77,7 @@ void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start
     water_ = dive->getWater();
     gasManager_ = makeObject<GasManager>(parameters_, dive);
     computedDive_ = makeObject<ComputedDive>();
+    computedDive_->setUnitsMode(parameters_->getUnitsMode());
     computedDive_->setWaterType(dive->getWaterType());
 
     PN<Tissues> tissues;

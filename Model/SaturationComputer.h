@@ -27,6 +27,9 @@ public:
     // finishes it. An instruction that cannot be carried out throws HalcyraException.
     enum class Start { AfterLastResult, Afresh }; // Afresh also drops the results
     void prepareDive(const NN<DiveParameters>& dive, Start start);
+    // Throws HalcyraException when the model doesn't allow the prepared dive, or when the dive before it was
+    // not computed: nobody knows what that one has left in the tissues.
+    void checkPreparedDive() const;
     void runInstruction(double depth, double duration, const PN<GasBlend>& gas, uint32_t index);
     // The dive in progress, or finished last; null after reset.
     PN<ComputedDive> getComputedDive() const { return computedDive_; }

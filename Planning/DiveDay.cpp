@@ -1,9 +1,15 @@
 #include "Planning/DiveDay.h"
 
 #include "Model/CompositeUnit.h"
+#include "Planning/SentValues.h"
 
 std::optional<DiveDay> DiveDay::fromPlan(const PN<BaseDictionary>& computationParameters,
                                          const PN<BaseDictionary>& diveParameters) {
+    if (!areSentDivesReadable(computationParameters, "Dives") ||
+        !areSentDivesReadable(computationParameters, "Following_dives") ||
+        !validateSentPlace(diveParameters, makeObject<BaseDictionary>()) ||
+        !areSentLevelsReadable(diveParameters))
+        return std::nullopt;
     DiveDay day;
     auto selectedDive = makeObject<DiveParameters>();
     if (!day.parameters_->decodeFromDictionary(computationParameters) ||

@@ -1,5 +1,7 @@
 #include "Planning/DiveTableToPDF.h"
 
+#include "Model/DiveVerdict.h"
+
 namespace {
 NN<BaseArray> row(std::initializer_list<ValueRef> cells) {
     return BaseArray::arrayWithObjects(cells);
@@ -9,15 +11,10 @@ NN<BaseString> localized(const NN<BaseString>& key) {
     return BaseLocalizationManager::localize(key);
 }
 
-// The layout's style for a summary's colour.
-const char* styleFor(TextView color) {
-    if (color == "#b0e46e")
-        return "TableNoDeco";
-    if (color == "#5cc7f7")
-        return "TableDeco";
-    if (color == "#ffff00")
-        return "TableCaution";
-    return "TableWarning";
+// The layout's style for a verdict.
+const char* styleFor(DiveVerdict verdict) {
+    constexpr const char* styles[] = {"TableNoDeco", "TableDeco", "TableCaution", "TableWarning"};
+    return styles[static_cast<size_t>(verdict)];
 }
 
 bool advisesSafetyStop(const PN<BaseObject>& summary) {
@@ -28,7 +25,7 @@ NN<BaseDictionary> diveCell(const PN<BaseDictionary>& summary) {
     const PN<BaseString> value = BaseDictionary::stringForKeyWithDefault(summary, "deco_value", "-"_S);
     return BaseDictionary::dictionaryWithKeysAndValues({
         {"value", BaseString::stringWithFormat("%S%s", value, advisesSafetyStop(summary) ? " *" : "")},
-        {"style", styleFor(BaseDictionary::stringForKey(summary, "color"))},
+        {"style", styleFor(verdictWithColor(BaseDictionary::stringForKey(summary, "color")))},
     });
 }
 } // namespace

@@ -12,6 +12,7 @@
 #include "Planning/DivePlanChart.h"
 #include "Planning/DiveTableToPDF.h"
 #include "Planning/PlanParametersSummary.h"
+#include "Planning/SentValues.h"
 
 #include <cstring>
 
@@ -132,6 +133,10 @@ bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef div
     };
     read(*computation_, "Computation_parameters");
     read(*dive_, diveKey);
+    validateSentPlace(BaseDictionary::dictionaryForKey(parameters, diveKey), errors_);
+    if (!areSentDivesReadable(BaseDictionary::dictionaryForKey(parameters, "Computation_parameters"),
+                              "Dives"))
+        errors_->setObjectForKey("Invalid object"_S, "Dives");
     if (!computation_->validate(errors_))
         DebugManager::log(LogLevel::Info, "Invalid parameters in diverAndAdvancedParameters %@", errors_);
     if (!dive_->validate(errors_))
@@ -146,6 +151,10 @@ bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef div
 bool LibraryIOInterface::readPlanParameters(const Parameters& parameters) {
     if (!readParameters(parameters, "Diveplan_parameters"))
         return false;
+    if (!areSentLevelsReadable(BaseDictionary::dictionaryForKey(parameters, "Diveplan_parameters"))) {
+        errors_->setObjectForKey("Invalid object"_S, "Instructions");
+        return false;
+    }
     if (dive_->getDeepestInstruction())
         return true;
     errors_->setObjectForKey("Missing parameter"_S, "Instructions");

@@ -39,6 +39,13 @@ std::string planRequest(const char* api, const std::string& dive, const char* co
 
 TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
     const std::string levels = std::string(R"({"Instructions": [)") + level + "]}";
+    const auto withValue = [](const char* value) {
+        return std::string(R"({"Instructions": [)") + level + "], " + value + "}";
+    };
+    const auto after = [](const char* earlierLevel) {
+        return std::string(R"({"Dives": [{"Instructions": [{"Instruction_type": "Level", )") + earlierLevel +
+               "}]}]}";
+    };
     const struct {
         std::string request;
         uint32_t code;
@@ -52,6 +59,26 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
          R"("Diveplan_parameters" : "Missing parameter")"},
         {planRequest("dive_plan", "{}"), 5, R"("Instructions" : "Missing parameter")"},
         {planRequest("dive_plan", levels, R"({"Diver_parameters": {"GF_low": 7}})"), 5, R"("GF_low" : ")"},
+        // Read as not sent, these would give a plan for another dive.
+        {planRequest("dive_plan", withValue(R"("Surface_altitude": 3000)")), 5,
+         R"("Surface_altitude" : "Invalid object")"},
+        {planRequest("max_bottom_time", withValue(R"("Surface_interval_duration": "60")")), 5,
+         R"("Surface_interval_duration" : "Invalid object")"},
+        {planRequest("dive_plan", withValue(R"("Pressure_at_sea_level": {"type": "time", "value": 9e4})")), 5,
+         R"("Pressure_at_sea_level" : "Invalid object")"},
+        {planRequest("dive_plan", levels,
+                     after(R"("Depth": 40, "Duration": {"type": "time", "value": 1500})").c_str()),
+         5, R"("Dives" : "Invalid object")"},
+        {planRequest("dive_plan", levels,
+                     after(R"("Depth": {"type": "distance", "value": 40}, "Duration": 1500)").c_str()),
+         5, R"("Dives" : "Invalid object")"},
+        {planRequest("dive_plan", levels, R"({"Dives": {"Instructions": []}})"), 5,
+         R"("Dives" : "Invalid object")"},
+        {planRequest("dive_plan", withValue(R"("Surface_altitude": null)"),
+                     after(R"("Depth": null)").c_str()),
+         0, R"("previous_dives" : [  ])"}, // without a depth the earlier dive doesn't count
+        {planRequest("dive_plan", std::string(R"({"Instructions": [{"Depth": 40}, )") + level + "]}"), 5,
+         R"("Instructions" : "Invalid object")"},
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": 1e9)"), 5, R"("depth" : ")"},
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": -3)"), 5, R"("depth" : ")"},
         {planRequest("plan_parameters_summary", "[]"), 5, "Missing or unreadable parameters"},

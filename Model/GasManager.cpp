@@ -131,6 +131,15 @@ std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, d
         return std::nullopt;
     if (endDepth > startDepth)
         return switchOnTheWayDown(startDepth, endDepth, *currentGas, imposedGas, gases, conditions);
+    const double firstStep = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
+    if (firstStep <= endDepth && isHypoxic(*currentGas, endDepth, conditions)) {
+        // No stop depth is left on the way, so another gas is taken at once.
+        const double limit = conditions.maximumRichPPO2;
+        const PN<GasBlend> best = GasBlends::objectAtIndex(
+            gasesByUsabilityAtDepth(gases, startDepth, conditions.water, limit, limit), 0);
+        return isHypoxic(*best, endDepth, conditions) ? std::nullopt
+                                                      : std::optional(Switch{startDepth, best});
+    }
     const NN<GasBlend> next =
         bestGasForAscent(currentGas, imposedGas, gases, startDepth, endDepth, conditions);
     if (isEqualObjects(next, currentGas))
@@ -138,7 +147,7 @@ std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, d
     double depth = ascentSwitchDepth(*next, endDepth, conditions);
     // A diver who starts above the switch depth keeps the gas, unless there is too little oxygen in it.
     if (depth >= startDepth && isHypoxic(*currentGas, endDepth, conditions))
-        depth = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
+        depth = firstStep;
     return depth > endDepth && depth < startDepth ? std::optional(Switch{depth, next}) : std::nullopt;
 }
 

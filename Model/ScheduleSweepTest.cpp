@@ -489,8 +489,10 @@ private:
 } // namespace
 
 TEST(ScheduleSweep, plansThatAreAnsweredCanBeDivedWhateverTheSettings) {
-    constexpr uint32_t plans = 300;
-    for (uint32_t seed = 0; seed < plans; ++seed) {
+    std::vector<uint32_t> seeds = {56459, 56647, 76499}; // once ended on a gas with too little oxygen
+    for (uint32_t seed = 0; seed < 300; ++seed)
+        seeds.push_back(seed);
+    for (const uint32_t seed : seeds) {
         const RandomPlan plan(seed);
         const std::string faults = faultsOf(plan.dives, plan.settings, MayRefuse::Yes);
         EXPECT_TRUE(faults.empty()) << seed << faults;

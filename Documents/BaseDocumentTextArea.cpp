@@ -114,7 +114,7 @@ NN<RichTexts> BaseDocumentTextArea::parseRichText(const NN<BaseString>& text,
         }
         if (tag > 0)
             addRun(rest.substr(0, tag), font);
-        const Owned<BaseDocumentFont> colored = uncheckedCast<BaseDocumentFont>(font->copy());
+        const Owned<BaseDocumentFont> colored = copyOf(*font);
         colored->setFillColor(BaseColor::colorWithHexString(BaseString::stringWithText(color)).nonNull());
         addRun(rest.substr(begin, end - begin), colored);
         rest.remove_prefix(end + closing.size());

@@ -51,7 +51,7 @@ TEST_F(BaseImageTest, refusesWhatHasNoRoom) {
 TEST_F(BaseImageTest, copiesFlipsAndConverts) {
     const std::string colors = ramp(2 * 3 * 3); // rows of 6 bytes, which storage pads to 8
     const NN<BaseImage> image = imageOf(2, 3, colors);
-    EXPECT_EQ(bytesOf(uncheckedCast<BaseImage>(image->copy())), colors);
+    EXPECT_EQ(bytesOf(copyOf(*image)), colors);
     EXPECT_EQ(bytesOf(BaseImage::flippedVertically(image)),
               colors.substr(12) + colors.substr(6, 6) + colors.substr(0, 6));
     EXPECT_EQ(BaseImage::rgbData(image)->text(), colors);

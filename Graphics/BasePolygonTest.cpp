@@ -25,7 +25,7 @@ TEST(BasePolygon, keepsPointsInOrder) {
     EXPECT_EQ(polygon->points().size(), 4U);
     EXPECT_EQ(polygon->getPoint(-1), (Point{0, 0}));
 
-    const auto copy = uncheckedCast<Polygon>(polygon->copy());
+    const auto copy = copyOf(*polygon);
     EXPECT_TRUE(copy->isEqual(*polygon));
     copy->setPoint(0, {-0.0, 0}); // equal bytes count
     EXPECT_FALSE(copy->isEqual(*polygon));
@@ -40,7 +40,7 @@ TEST(BasePolygon, isSharedOrCopiedWithItsGroup) {
     const auto polygons = makeObject<Polygons>();
     polygons->addObject(makeObject<Polygon>());
     const auto appendToCopy = [&](CopyMode mode) {
-        Polygons::objectAtIndex(uncheckedCast<Polygons>(polygons->copy(mode)), 0)->appendPoint({1, 2});
+        Polygons::objectAtIndex(copyOf(*polygons, mode), 0)->appendPoint({1, 2});
         return Polygons::objectAtIndex(polygons, 0)->points().size();
     };
     EXPECT_EQ(appendToCopy(CopyMode::Deep), 0U);

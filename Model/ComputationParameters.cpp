@@ -106,11 +106,11 @@ double ComputationParameters::getO2MetabolicRate() const {
 // Dives
 
 NN<ComputationParameters::Dives> ComputationParameters::getDives() const {
-    return uncheckedCast<Dives>(dives_->copy(CopyMode::Shared)).nonNull();
+    return copyOf(*dives_, CopyMode::Shared);
 }
 
 NN<ComputationParameters::Dives> ComputationParameters::getFollowingDives() const {
-    return uncheckedCast<Dives>(followingDives_->copy(CopyMode::Shared)).nonNull();
+    return copyOf(*followingDives_, CopyMode::Shared);
 }
 
 void ComputationParameters::addDive(const PN<DiveParameters>& dive) {

@@ -10,7 +10,7 @@
 
 void ComputedDive::setTissuesStartOfDive(const NN<Tissues>& tissues) {
     tissuesAtStart_ = tissues;
-    tissuesAtEnd_ = uncheckedCast<Tissues>(tissues->copy());
+    tissuesAtEnd_ = copyOf(*tissues);
 }
 
 void ComputedDive::setOxygenExposureAtStart(double cns, double otu) {

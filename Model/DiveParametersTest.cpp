@@ -92,7 +92,7 @@ TEST(DiveParametersTest, keepsWhatItStores) {
     dive->setWaterType(WaterType::Fresh);
     dive->setDiveMode(DiveMode::Bailout);
     dive->setSetPoint(1.0);
-    const PN<DiveParameters> copy = uncheckedCast<DiveParameters>(dive->copy());
+    const PN<DiveParameters> copy = copyOf(*dive);
     EXPECT_TRUE(copy->isEqual(*dive));
     EXPECT_TRUE(copy->encodeToDictionary()->isEqual(*dive->encodeToDictionary()));
     EXPECT_EQ(copy->getStoredSetPoint(), 1.3); // a live dive's, which is not stored

@@ -7,10 +7,6 @@ NN<BaseString> localized(const NN<BaseString>& key) {
     return BaseLocalizationManager::localize(key);
 }
 
-NN<DiveParameters> copyOf(const DiveParameters& dive) {
-    return uncheckedCast<DiveParameters>(dive.copy()).nonNull();
-}
-
 // The parameters belong to the caller: whatever a variant changes is put back, also when a computation
 // throws.
 class ModelScope {

@@ -4,7 +4,7 @@
 
 DiveTableGenerator::DiveTableGenerator(const NN<ComputationParameters>& parameters,
                                        const NN<DiveParameters>& dive, double timeStep, double timeRange)
-    : ComputableDiveObjectAbstract(parameters, uncheckedCast<DiveParameters>(dive->copy()).nonNull()) {
+    : ComputableDiveObjectAbstract(parameters, copyOf(*dive)) {
     BaseAutoreleasePool pool;
     dive_->setInstructions(makeObject<BaseArray>());
     computeTable(timeStep, static_cast<uint32_t>(timeRange / timeStep));

@@ -48,7 +48,7 @@ double deepestRichGasDepth(const NN<GasBlends>& gases, const Conditions& conditi
 
 template <class Comparator>
 NN<GasBlends> sorted(const NN<GasBlends>& gases, Comparator comparator) {
-    const NN<GasBlends> result = uncheckedCast<GasBlends>(gases->copy(CopyMode::Shared)).nonNull();
+    const NN<GasBlends> result = copyOf(*gases, CopyMode::Shared);
     result->sortUsingComparator([&](const NN<BaseObject>& a, const NN<BaseObject>& b) {
         return comparator(static_cast<const GasBlend&>(*a), static_cast<const GasBlend&>(*b));
     });

@@ -166,7 +166,7 @@ void Phase::checkTissuesOverLimit() {
     constexpr double longestStep = 15; // s
     const double duration = segment_.duration;
     const double ambient = absolutePressureAtDepth(segment_.startDepth, water());
-    const NN<Tissues> tissues = uncheckedCast<Tissues>(tissues_->copy()).nonNull();
+    const NN<Tissues> tissues = copyOf(*tissues_);
     bool isOverGradientFactor = false;
     for (double time = longestStep; time < duration; time += longestStep) {
         const double limit =

@@ -83,7 +83,7 @@ void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start
     PN<Tissues> tissues;
     if (previous) {
         const double interval = dive->getSurfaceIntervalDuration();
-        tissues = uncheckedCast<Tissues>(previous->getTissuesEndOfDive()->copy());
+        tissues = copyOf(*previous->getTissuesEndOfDive());
         TissueGroup::loadAllTissues(tissues.nonNull(),
                                     {.ambientPressure = standardAtmosphere,
                                      .nitrogenFraction = airNitrogenFraction,
@@ -278,7 +278,7 @@ void SaturationComputer::addPhase(PhaseType type, double endDepth, double durati
         lastStopDepth_ = endDepth;
     phase->setCCRSetPoint(setPoint()); // before the gas, whose narcosis depends on it
     phase->setGasBlend(currentGas_, dive_->getWaterType());
-    phase->setTissues(uncheckedCast<Tissues>(computedDive_->getTissuesEndOfDive()->copy()).nonNull());
+    phase->setTissues(copyOf(*computedDive_->getTissuesEndOfDive()));
     phase->setGradientFactors(clampedGradientFactorAtDepth(currentDepth_),
                               clampedGradientFactorAtDepth(endDepth));
 
@@ -403,7 +403,7 @@ SaturationComputer::CurrentDeco SaturationComputer::computeCurrentDiveDeco(const
 double SaturationComputer::noDecompressionTime(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
                                                double setPointOnLoop) const {
     constexpr double step = 60, longest = 5940; // s
-    const NN<Tissues> work = uncheckedCast<Tissues>(tissues->copy()).nonNull();
+    const NN<Tissues> work = copyOf(*tissues);
     double time = 0;
     for (; time <= longest; time += step) {
         TissueGroup::loadAllTissues(work,

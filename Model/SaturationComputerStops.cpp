@@ -29,7 +29,7 @@ void copyTissueLoadings(const NN<Tissues>& destination, const NN<Tissues>& sourc
 }
 
 NN<Tissues> copyOf(const NN<Tissues>& tissues) {
-    return uncheckedCast<Tissues>(tissues->copy()).nonNull();
+    return copyOf(*tissues);
 }
 
 // The seconds that are missing to a whole minute.

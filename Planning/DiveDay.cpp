@@ -35,7 +35,7 @@ bool DiveDay::select(uint32_t index) {
 
 void DiveDay::addDive() {
     constexpr double surfaceInterval = 3600;
-    Owned<DiveParameters> dive = uncheckedCast<DiveParameters>(dives_.back()->copy());
+    Owned<DiveParameters> dive = copyOf(*dives_.back());
     dive->setSurfaceIntervalDuration(surfaceInterval);
     dives_.push_back(std::move(dive));
     selected_ = static_cast<uint32_t>(dives_.size() - 1);

@@ -15,14 +15,6 @@ double timeFor(const NN<BaseDictionary>& times, const PN<BaseString>& identifier
 double modifiedOf(const PN<BaseDictionary>& plan) {
     return BaseDictionary::doubleForKey(plan, "modified", 0);
 }
-
-std::vector<NN<BaseDictionary>> dictionariesForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    std::vector<NN<BaseDictionary>> dictionaries;
-    for (const auto& item : BaseArray::items(BaseDictionary::arrayForKey(dictionary, key)))
-        if (const PN<BaseDictionary> entry = asBaseDictionary(item))
-            dictionaries.push_back(entry.nonNull());
-    return dictionaries;
-}
 } // namespace
 
 // Sending
@@ -54,7 +46,7 @@ void PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
     const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
     if (!state)
         return;
-    for (const auto& plan : dictionariesForKey(changes, "plans"))
+    for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans")))
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(plan, "id"))
             state->pushed()->setObjectForKey(modifiedOf(plan), identifier);
     for (const auto& item : BaseArray::items(BaseDictionary::arrayForKey(changes, "deleted"))) {
@@ -163,11 +155,11 @@ PN<BaseDictionary> PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& ch
     if (!state)
         return nullptr;
     RemoteChanges merge(*this, *state);
-    for (const auto& plan : dictionariesForKey(changes, "plans")) {
+    for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans"))) {
         BaseAutoreleasePool pool;
         merge.mergePlan(plan);
     }
-    for (const auto& deletion : dictionariesForKey(changes, "deleted")) {
+    for (const auto& deletion : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
         BaseAutoreleasePool pool;
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(deletion, "id"))
             merge.mergeDeletion(identifier.nonNull(), BaseDictionary::doubleForKey(deletion, "deleted", 0));

@@ -1,5 +1,6 @@
 #include "Core/Utility/BaseArray.h"
 
+#include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/BaseNull.h"
 
 const char BaseArray::className[] = "BaseArray";
@@ -54,6 +55,37 @@ PN<BaseObject> BaseArray::lastObject(const PN<BaseArray>& array) {
 
 int32_t BaseArray::intAtIndex(const PN<BaseArray>& array, uint32_t index, int32_t defaultValue) {
     return intValue(objectAtIndex(array, index), defaultValue);
+}
+
+namespace {
+template <class T>
+std::vector<Owned<T>> itemsOfClass(const PN<BaseArray>& array) {
+    std::vector<Owned<T>> result;
+    for (const auto& item : BaseArray::items(array)) {
+        if (BaseObject::hasClass(item, T::className))
+            result.emplace_back(static_cast<const T*>(item.get()));
+    }
+    return result;
+}
+} // namespace
+
+std::vector<Owned<BaseDictionary>> BaseArray::dictionaries(const PN<BaseArray>& array) {
+    return itemsOfClass<BaseDictionary>(array);
+}
+
+std::vector<Owned<BaseString>> BaseArray::strings(const PN<BaseArray>& array) {
+    return itemsOfClass<BaseString>(array);
+}
+
+std::vector<double> BaseArray::numbers(const PN<BaseArray>& array) {
+    std::vector<double> result;
+    result.reserve(count(array));
+    for (const auto& item : items(array)) {
+        const double number = numberValue(item);
+        if (!std::isnan(number))
+            result.push_back(number);
+    }
+    return result;
 }
 
 double BaseArray::doubleAtIndex(const PN<BaseArray>& array, uint32_t index, double defaultValue,

@@ -60,6 +60,11 @@ public:
     static Items<T> items(const PN<BaseArray>& array, uint32_t startIndex = 0,
                           Direction direction = Direction::Forward);
 
+    // For lists from outside: the items of one kind in their order, those of another left out.
+    static std::vector<Owned<BaseDictionary>> dictionaries(const PN<BaseArray>& array);
+    static std::vector<Owned<BaseString>> strings(const PN<BaseArray>& array);
+    static std::vector<double> numbers(const PN<BaseArray>& array); // finite ones, no booleans
+
     // Writing.
     void addObject(const ValueRef& object); // null adds nothing
     bool addNonNullObject(const ValueRef& object);

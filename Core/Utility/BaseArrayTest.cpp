@@ -140,3 +140,15 @@ TEST(BaseArray, copiesShareItemsOrCopyThemToo) {
     EXPECT_EQ(BaseArray::lastObject(deep).get(), BaseNull::sharedInstance().get());
     EXPECT_TRUE(dynamic_cast<BaseTypedArray<BaseArray>*>(deep.get()));
 }
+
+TEST(BaseArray, takesWhatItWantsFromMixedLists) {
+    BaseAutoreleasePool pool;
+    const auto list = BaseArray::arrayWithObjects({1.5, "a", makeObject<BaseDictionary>(), true, INFINITY,
+                                                   "2", makeObject<BaseNull>(), 3, makeObject<BaseArray>()});
+    EXPECT_EQ(BaseArray::numbers(list), (std::vector<double>{1.5, 3}));
+    EXPECT_EQ(BaseArray::dictionaries(list).size(), 1u);
+    const std::vector<Owned<BaseString>> strings = BaseArray::strings(list);
+    ASSERT_EQ(strings.size(), 2u);
+    EXPECT_EQ(strings[1]->text(), "2");
+    EXPECT_TRUE(BaseArray::numbers(nullptr).empty());
+}

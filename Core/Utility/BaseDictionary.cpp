@@ -104,6 +104,11 @@ int64_t BaseDictionary::int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef
     return int64Value(objectForKey(dictionary, key), defaultValue);
 }
 
+double BaseDictionary::numberForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue,
+                                    NumberTexts texts) {
+    return numberValue(objectForKey(dictionary, key), defaultValue, texts);
+}
+
 double BaseDictionary::doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue,
                                     uint8_t expectedDimension) {
     return doubleValue(objectForKey(dictionary, key), defaultValue, expectedDimension);

@@ -45,6 +45,9 @@ public:
     static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0);
     static double doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN,
                                uint8_t expectedDimension = 0);
+    // For values from outside: a finite number, else the default (BaseObject::numberValue).
+    static double numberForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN,
+                               NumberTexts texts = NumberTexts::Refuse);
     static PN<BaseString> stringForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static PN<BaseString> stringForKeyWithDefault(const PN<BaseDictionary>& dictionary, KeyRef key,
                                                   const PN<BaseString>& defaultValue);

@@ -13,6 +13,7 @@
 #include <mutex>
 #include <typeindex>
 #include <unordered_map>
+#include <utility>
 
 const char BaseNumber::className[] = "BaseNumber";
 
@@ -72,15 +73,19 @@ double BaseNumber::doubleValue() const {
     return NAN;
 }
 
-int64_t BaseNumber::int64Value() const {
+int64_t BaseNumber::int64Value(int64_t defaultValue) const {
     if (value_.kind == Kind::Integer)
         return value_.integer;
     constexpr double limit = 0x1p63;
     // Adding 0.5 first would be inexact: 2^52 + 1 would become 2^52 + 2.
     const double number = doubleValue(), below = std::floor(number);
     const double rounded = number - below < 0.5 ? below : below + 1;
-    return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded)
-                                                : std::numeric_limits<int64_t>::min();
+    return rounded >= -limit && rounded < limit ? static_cast<int64_t>(rounded) : defaultValue;
+}
+
+int32_t BaseNumber::intValue(int32_t defaultValue) const {
+    const int64_t value = int64Value(defaultValue);
+    return std::in_range<int32_t>(value) ? static_cast<int32_t>(value) : defaultValue;
 }
 
 // BaseImmutableObject and BaseObject

@@ -42,8 +42,9 @@ public:
     uint8_t tag() const { return value_.tag; }
     bool boolValue() const; // NaN is true
     double doubleValue() const;
-    int64_t int64Value() const; // real numbers are rounded, halves up
-    int32_t intValue() const { return static_cast<int32_t>(int64Value()); }
+    // Real numbers are rounded, halves up; one that doesn't fit answers the default.
+    int64_t int64Value(int64_t defaultValue = 0) const;
+    int32_t intValue(int32_t defaultValue = 0) const;
 
     // BaseImmutableObject
     uint32_t hash() const override; // numbers that are equal across kinds hash alike

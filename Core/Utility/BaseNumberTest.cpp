@@ -109,7 +109,7 @@ TEST(BaseNumber, hasATotalOrder) {
 }
 
 TEST(BaseNumber, convertsItsValue) {
-    constexpr int64_t smallest = std::numeric_limits<int64_t>::min();
+    constexpr int fallback = -1; // for what doesn't fit
     const struct {
         NN<BaseNumber> number;
         int64_t integer;
@@ -120,16 +120,16 @@ TEST(BaseNumber, convertsItsValue) {
         {real(-2.5), -2, -2, true},
         {real(-0.4F), 0, 0, true},
         {real(0.49999999999999994), 0, 0, true},
-        {real(0x1p52 + 1), (1LL << 52) + 1, 1, true},
+        {real(0x1p52 + 1), (1LL << 52) + 1, fallback, true},
         {boolean(true), 1, 1, true},
-        {integer((5LL << 32) + 7), (5LL << 32) + 7, 7, true},
-        {real(NAN), smallest, 0, true},
-        {real(1e300), smallest, 0, true},
+        {integer((5LL << 32) + 7), (5LL << 32) + 7, fallback, true},
+        {real(NAN), fallback, fallback, true},
+        {real(1e300), fallback, fallback, true},
         {real(0.0), 0, 0, false},
     };
     for (const auto& [number, integer, shortInteger, boolean] : rows) {
-        EXPECT_EQ(number->int64Value(), integer);
-        EXPECT_EQ(number->intValue(), shortInteger);
+        EXPECT_EQ(number->int64Value(fallback), integer);
+        EXPECT_EQ(number->intValue(fallback), shortInteger);
         EXPECT_EQ(number->boolValue(), boolean);
     }
 }

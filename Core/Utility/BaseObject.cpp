@@ -10,6 +10,7 @@
 #include "Core/Utility/RegExWrapper.h"
 #include "Core/Utility/TextFormat.h"
 #include "Core/Utility/WeakRefObject.h"
+#include "Platform/NumberText.h"
 #include "Platform/RuntimeTypeName.h"
 
 #include <cstring>
@@ -185,7 +186,7 @@ bool BaseObject::boolValue(const PN<BaseObject>& object) {
 
 int32_t BaseObject::intValue(const PN<BaseObject>& object, int32_t defaultValue) {
     if (hasClass(object, BaseNumber::className))
-        return static_cast<BaseNumber&>(*object).intValue();
+        return static_cast<BaseNumber&>(*object).intValue(defaultValue);
     return hasClass(object, BaseString::className)
                ? BaseString::intValue(borrow(static_cast<BaseString*>(object.get())), defaultValue)
                : defaultValue;
@@ -193,7 +194,7 @@ int32_t BaseObject::intValue(const PN<BaseObject>& object, int32_t defaultValue)
 
 int64_t BaseObject::int64Value(const PN<BaseObject>& object, int64_t defaultValue) {
     if (hasClass(object, BaseNumber::className))
-        return static_cast<BaseNumber&>(*object).int64Value();
+        return static_cast<BaseNumber&>(*object).int64Value(defaultValue);
     return hasClass(object, BaseString::className)
                ? BaseString::int64Value(borrow(static_cast<BaseString*>(object.get())), defaultValue)
                : defaultValue;
@@ -206,6 +207,24 @@ double BaseObject::doubleValue(const PN<BaseObject>& object, double defaultValue
                ? BaseString::doubleValue(borrow(static_cast<BaseString*>(object.get())), defaultValue,
                                          expectedDimension)
                : defaultValue;
+}
+
+double BaseObject::numberValue(const PN<BaseObject>& object, double defaultValue, NumberTexts texts) {
+    double value = NAN;
+    if (hasClass(object, BaseNumber::className)) {
+        const auto& number = static_cast<const BaseNumber&>(*object);
+        if (number.kind() != BaseNumber::Kind::Boolean)
+            value = number.doubleValue();
+    } else if (texts == NumberTexts::Accept && hasClass(object, BaseString::className)) {
+        const auto& text = static_cast<const BaseString&>(*object);
+        char* end = nullptr;
+        const double number = Platform::parseDouble(text.bytes(), &end);
+        // White space and the words for infinity are no part of a number, nor are hexadecimal digits.
+        if (text.length() && end == text.bytes() + text.length() &&
+            text.text().find_first_not_of("+-.0123456789eE") == std::string_view::npos)
+            value = number;
+    }
+    return std::isfinite(value) ? value : defaultValue;
 }
 
 PN<BaseString> BaseObject::stringValue(const PN<BaseObject>& object, const PN<BaseString>& defaultValue) {

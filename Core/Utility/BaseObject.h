@@ -75,6 +75,11 @@ public:
     static bool boolValue(const PN<BaseObject>& object);
     static int32_t intValue(const PN<BaseObject>& object, int32_t defaultValue = 0);
     static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0);
+    // For values from outside: a finite number, else the default. A boolean is none, and neither is a text,
+    // unless texts that hold nothing but a number are accepted.
+    enum class NumberTexts : uint8_t { Refuse, Accept };
+    static double numberValue(const PN<BaseObject>& object, double defaultValue = NAN,
+                              NumberTexts texts = NumberTexts::Refuse);
     // A text may hold a unit and is converted to SI; the default when its dimension is not the expected one.
     static double doubleValue(const PN<BaseObject>& object, double defaultValue = NAN,
                               uint8_t expectedDimension = 0);
@@ -202,6 +207,15 @@ NN<T> checkedCast(const PN<BaseObject>& object) {
     if (!cast)
         BaseObject::throwCastException(object, typeid(T));
     return NN<T>(*cast);
+}
+
+// A copy with the type of its original; throws CastException when the class gives none.
+template <class T>
+Owned<T> copyOf(const T& object, CopyMode mode = CopyMode::Deep) {
+    Owned<BaseObject> copy = object.copy(mode);
+    if (!dynamic_cast<T*>(copy.get()))
+        BaseObject::throwCastException(copy, typeid(T));
+    return Owned<T>::adopt(static_cast<T*>(copy.detach()));
 }
 
 // Process-wide facts about the application that the engine serves.

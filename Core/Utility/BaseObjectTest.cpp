@@ -4,6 +4,7 @@
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/BaseException.h"
 #include "Core/Utility/BaseNull.h"
+#include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/WeakRefObject.h"
 
@@ -119,6 +120,38 @@ TEST(BaseObject, convertsToPlainValues) {
         EXPECT_EQ(BaseObject::doubleValue(row.object, 7), row.real);
         EXPECT_EQ(BaseObject::stringValue(row.object, "none"_S)->text(), row.string);
     }
+}
+
+TEST(BaseObject, numbersFromOutsideAreFiniteAndNothingElse) {
+    BaseAutoreleasePool pool;
+    constexpr double none = -1;
+    const struct {
+        const char* json;
+        double number;
+        double numberOrText;
+    } rows[] = {
+        {"12.5", 12.5, 12.5},       {"9e9999", none, none},    {"true", none, none},
+        {"null", none, none},       {R"("-3e2")", none, -300}, {R"(".5")", none, 0.5},
+        {R"("10 ft")", none, none}, {R"(" 1")", none, none},   {R"("1 ")", none, none},
+        {R"("nan")", none, none},   {R"("inf")", none, none},  {R"("0x10")", none, none},
+        {R"("1e999")", none, none}, {R"("")", none, none},     {R"("e")", none, none},
+        {"[1]", none, none},
+    };
+    for (const auto& row : rows) {
+        const PN<BaseObject> value = JSONParser::parseString(BaseString::stringWithBytes(row.json));
+        EXPECT_EQ(BaseObject::numberValue(value, none), row.number) << row.json;
+        EXPECT_EQ(BaseObject::numberValue(value, none, BaseObject::NumberTexts::Accept), row.numberOrText)
+            << row.json;
+    }
+}
+
+TEST(BaseObject, copiesHaveTheTypeOfTheirOriginal) {
+    BaseAutoreleasePool pool;
+    const auto dive = BaseDictionary::dictionaryWithKeysAndValues({{"depth", 12}});
+    const Owned<BaseDictionary> copy = copyOf(*dive);
+    EXPECT_NE(copy.get(), dive.get());
+    EXPECT_TRUE(copy->isEqual(*dive));
+    EXPECT_THROW(copyOf(*makeObject<PlainObject>()), CastException);
 }
 
 TEST(BaseObject, withoutACopyOfItsOwnCopiesToNull) {

@@ -6,7 +6,9 @@
 #include "Core/Utility/TextFormat.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdlib>
+#include <utility>
 
 // Questions
 
@@ -75,15 +77,17 @@ bool BaseString::isIdentifier() const {
 // Numbers
 
 int32_t BaseString::intValue(const PN<BaseString>& string, int32_t defaultValue) {
-    return static_cast<int32_t>(int64Value(string, defaultValue));
+    const int64_t value = int64Value(string, defaultValue);
+    return std::in_range<int32_t>(value) ? static_cast<int32_t>(value) : defaultValue;
 }
 
 int64_t BaseString::int64Value(const PN<BaseString>& string, int64_t defaultValue) {
     if (!string)
         return defaultValue;
     char* end = nullptr;
+    errno = 0;
     const int64_t value = std::strtoll(string->bytes(), &end, 10);
-    return end == string->bytes() ? defaultValue : value;
+    return end == string->bytes() || errno == ERANGE ? defaultValue : value;
 }
 
 double BaseString::doubleValue(const PN<BaseString>& string, double defaultValue, uint8_t expectedDimension) {

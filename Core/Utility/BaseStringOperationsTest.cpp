@@ -72,12 +72,18 @@ TEST(BaseStringOperations, recognisesIdentifiers) {
 
 TEST(BaseStringOperations, readsNumbers) {
     BaseAutoreleasePool pool;
-    const std::pair<const char*, int64_t> integers[] = {
-        {"12", 12}, {" \n-7 m", -7}, {"+3.9", 3}, {"0x10", 0}, {"9223372036854775807", INT64_MAX},
-        {"x", 99},  {"-", 99},       {"", 99}};
+    const std::pair<const char*, int64_t> integers[] = {{"12", 12},
+                                                        {" \n-7 m", -7},
+                                                        {"+3.9", 3},
+                                                        {"0x10", 0},
+                                                        {"9223372036854775807", INT64_MAX},
+                                                        {"9223372036854775808", 99},
+                                                        {"x", 99},
+                                                        {"-", 99},
+                                                        {"", 99}};
     for (const auto& [string, value] : integers) {
         EXPECT_EQ(BaseString::int64Value(text(string), 99), value) << string;
-        EXPECT_EQ(BaseString::intValue(text(string), 99), static_cast<int32_t>(value)) << string;
+        EXPECT_EQ(BaseString::intValue(text(string), 99), value > INT32_MAX ? 99 : value) << string;
     }
     EXPECT_EQ(BaseString::intValue(nullptr, 5), 5);
 

@@ -17,6 +17,7 @@ public:
         : ValueRef(std::same_as<T, bool> ? BaseNumber::valueWithBool(value)
                                          : BaseNumber::valueWithInteger(static_cast<int64_t>(value))) {}
     ValueRef(double value) : ValueRef(BaseNumber::valueWithDouble(value)) {}
+    ValueRef(float value) : ValueRef(BaseNumber::valueWithFloat(value)) {} // written with its own digits
     template <uint8_t dimension>
     ValueRef(UnitValue<dimension> value) : ValueRef(BaseNumber::valueWithDouble(value.value, dimension)) {}
     ValueRef(BaseNumber::Value value) : made_(BaseNumber::numberWithValue(value)), object_(made_.get()) {}

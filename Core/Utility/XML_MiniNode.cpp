@@ -73,8 +73,8 @@ Owned<BaseObject> XML_MiniNode::copy(CopyMode mode) const {
     auto result = makeObject<XML_MiniNode>(name_);
     result->text_ = text_;
     if (attributes_)
-        result->attributes_ = uncheckedCast<BaseTypedDictionary<BaseString>>(attributes_->copy(mode));
+        result->attributes_ = copyOf(*attributes_, mode);
     if (children_)
-        result->children_ = uncheckedCast<BaseTypedArray<XML_MiniNode>>(children_->copy(mode));
+        result->children_ = copyOf(*children_, mode);
     return result;
 }

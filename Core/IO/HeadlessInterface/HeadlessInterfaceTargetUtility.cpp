@@ -6,6 +6,8 @@
 #include "Core/Utility/BaseColor.h"
 #include "Core/Utility/BaseDate.h"
 
+#include <utility>
+
 namespace {
 PN<BaseString> parameter(const ApiHandlerContext& context, KeyRef key) {
     return BaseDictionary::stringForKey(context.parameters, key);
@@ -14,10 +16,9 @@ PN<BaseString> parameter(const ApiHandlerContext& context, KeyRef key) {
 void getInteger(ApiHandlerContext& context) {
     const NN<ConfigurationManager> settings = ConfigurationManager::sharedInstance();
     const PN<BaseString> key = parameter(context, "key");
-    context.answer->setObjectForKey(key && settings->hasValue(key)
-                                        ? static_cast<int32_t>(settings->getInteger(key))
-                                        : BaseDictionary::intForKey(context.parameters, "defaultValue"),
-                                    "result");
+    const int32_t defaultValue = BaseDictionary::intForKey(context.parameters, "defaultValue");
+    const int64_t value = key && settings->hasValue(key) ? settings->getInteger(key) : defaultValue;
+    context.answer->setObjectForKey(std::in_range<int32_t>(value) ? value : defaultValue, "result");
 }
 
 void setInteger(ApiHandlerContext& context) {

@@ -44,7 +44,6 @@ void hcStart(const char* storageRoot) {
         BaseEventLoop::setHostAutoreleasePool(hostPool);
         if (const PN<DebugManager> output = DebugManager::createFromEnvironment())
             output->makeImmortal(); // threads log until the process has ended
-        setApplicationKind(17);
         setUpStorage(BaseString::stringWithBytes(storageRoot));
         ConfigurationManager::connectServices();
         HalcyraInterface::sharedInstance();

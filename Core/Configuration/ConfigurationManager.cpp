@@ -268,7 +268,7 @@ void ConfigurationManager::addObserverForKeyPaths(const NN<BaseObject>& owner,
         return;
     BaseAutoreleasePool pool;
     if (mode == NotificationThread::Default)
-        mode = static_cast<NotificationThread>(owner->getDefaultThreadValue(0)->intValue());
+        mode = owner->getNotificationThread();
     for (const TextView keyPath : keyPaths) {
         const KeyPath path(keyPath);
         groupNamed(path.group, userScope)->addObserver(owner, path.key, callback, mode);

@@ -56,9 +56,7 @@ void NotificationCenter::subscribe(const NN<BaseObject>& subscriber, const NN<Ba
                                    const PN<BaseDictionary>& initialData) {
     BaseAutoreleasePool pool;
     const NotificationThread chosen =
-        mode == NotificationThread::Default
-            ? static_cast<NotificationThread>(subscriber->getDefaultThreadValue(0)->intValue())
-            : mode;
+        mode == NotificationThread::Default ? subscriber->getNotificationThread() : mode;
     const NN<NotificationSubscription> subscription =
         makeObject<NotificationSubscriptionCPP>(chosen, subscriber->getWeakReference(), std::move(function));
     if (initialData) {

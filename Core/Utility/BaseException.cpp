@@ -50,6 +50,12 @@ NN<BaseString> BaseException::shortDescription() const {
         BaseObject::toStringWithFormat(payload(), TextFormat::digestJSON));
 }
 
+const char* BaseException::what() const noexcept {
+    if (!what_)
+        what_ = shortDescription();
+    return what_->bytes();
+}
+
 NN<BaseString> BaseException::getStackTrace() const {
     FormatBuffer text;
     text.appendString("Exception stack trace:\n");

@@ -2,15 +2,16 @@
 
 #include "Core/Utility/BaseDictionary.h"
 
+#include <exception>
 #include <source_location>
 
 // Every failure that the engine raises: where, what kind, the call stack at the throw, and a payload that
 // says what went wrong, a text or a dictionary such as {"error": reason}. A handler for it catches all kinds.
-class BaseException {
+class BaseException : public std::exception {
 public:
     explicit BaseException(const PN<BaseObject>& payload, LiteralString className = "BaseException",
                            const std::source_location& location = std::source_location::current());
-    virtual ~BaseException() = default;
+    ~BaseException() override = default;
     BaseException(const BaseException&) = default;
     BaseException& operator=(const BaseException&) = default;
 
@@ -19,9 +20,10 @@ public:
     PN<BaseObject> payload() const;
 
     NN<BaseString> description() const;
-    NN<BaseString> shortDescription() const; // the kind and the payload
-    NN<BaseString> getStackTrace() const;    // resolves symbols, which takes a while
-    void log() const;                        // the description as an error, the stack trace for debugging
+    NN<BaseString> shortDescription() const;    // the kind and the payload
+    const char* what() const noexcept override; // the same
+    NN<BaseString> getStackTrace() const;       // resolves symbols, which takes a while
+    void log() const;                           // the description as an error, the stack trace for debugging
 
 protected:
     // For kinds that carry their own entries in place of the usual ones.
@@ -32,6 +34,7 @@ protected:
 
 private:
     Owned<BaseDictionary> information_;
+    mutable Owned<BaseString> what_; // made when it is asked for
 };
 
 class CastException final : public BaseException {

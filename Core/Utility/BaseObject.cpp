@@ -23,7 +23,6 @@ constinit thread_local BaseObject::ThreadCounts BaseObject::threadCounts_;
 namespace {
 std::atomic<int32_t> constructorCount{0};
 std::atomic<int32_t> destructorCount{0};
-std::atomic<uint8_t> applicationKind{0};
 } // namespace
 
 void BaseObject::flushObjectCounters() {
@@ -99,10 +98,13 @@ NN<BaseArray> BaseObject::getSubscriptions() const {
     return attachment<BaseArray>(attachments(), "_Subscriptions");
 }
 
-NN<BaseMutableNumber> BaseObject::getDefaultThreadValue(uint8_t defaultValue) const {
-    const uint8_t tag = KnownEnumerationsTypes::codeForType(typeid(NotificationThread));
-    return attachment<BaseMutableNumber>(attachments(), "_DefaultThread",
-                                         BaseNumber::valueWithInteger(defaultValue, tag));
+NotificationThread BaseObject::getNotificationThread() const {
+    BaseDictionary* present = attachments_.load(std::memory_order_acquire);
+    return static_cast<NotificationThread>(BaseDictionary::intForKey(borrow(present), "_NotificationThread"));
+}
+
+void BaseObject::setNotificationThread(NotificationThread thread) const {
+    attachments().setObjectForKey(static_cast<int>(thread), "_NotificationThread");
 }
 
 NN<BaseDictionary> BaseObject::getStoredValues() const {
@@ -261,11 +263,4 @@ void BaseObject::throwCastException(const PN<BaseObject>& object, const std::typ
 
 void BaseObject::throwUnexpectedNullException(const char* message) {
     throw UnexpectedNullException(BaseString::stringWithBytes(message ? message : "UnexpectedNullException"));
-}
-
-uint8_t getApplicationKind() {
-    return applicationKind;
-}
-void setApplicationKind(uint8_t kind) {
-    applicationKind = kind;
 }

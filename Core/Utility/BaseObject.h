@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/LiteralString.h"
+#include "Core/Utility/NotificationThread.h"
 #include "Core/Utility/ObjectReference.h"
 
 #include <atomic>
@@ -100,7 +101,9 @@ public:
     // Side data that any object can have without being wider for it; each is made at its first use.
     NN<WeakRefObject> getWeakReference() const;
     NN<BaseArray> getSubscriptions() const;
-    NN<BaseMutableNumber> getDefaultThreadValue(uint8_t defaultValue) const;
+    // The thread for notifications that name none; NotificationThread::Default while nobody has set one.
+    NotificationThread getNotificationThread() const;
+    void setNotificationThread(NotificationThread thread) const;
     NN<BaseDictionary> getStoredValues() const;
     NN<BaseDictionary> getTimers() const;
     // The compiled expression of a pattern; given one, stores it.
@@ -217,10 +220,6 @@ Owned<T> copyOf(const T& object, CopyMode mode = CopyMode::Deep) {
         BaseObject::throwCastException(copy, typeid(T));
     return Owned<T>::adopt(static_cast<T*>(copy.detach()));
 }
-
-// Process-wide facts about the application that the engine serves.
-uint8_t getApplicationKind();
-void setApplicationKind(uint8_t kind);
 
 inline void BaseObject::release() const {
     const int32_t owners = owners_.load(std::memory_order_acquire);

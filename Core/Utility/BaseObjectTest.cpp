@@ -165,8 +165,9 @@ TEST(BaseObject, sideDataIsMadeOnceAndDiesWithIt) {
     object->getStoredValues()->setObjectForKey(makeObject<LifetimeProbe>(deaths), "probe");
     EXPECT_EQ(BaseDictionary::count(object->getStoredValues()), 1u);
     EXPECT_EQ(object->getSubscriptions().get(), object->getSubscriptions().get());
-    EXPECT_EQ(object->getDefaultThreadValue(1)->intValue(), 1);
-    EXPECT_EQ(object->getDefaultThreadValue(2)->intValue(), 1);
+    EXPECT_EQ(object->getNotificationThread(), NotificationThread::Default);
+    object->setNotificationThread(NotificationThread::EventLoop);
+    EXPECT_EQ(object->getNotificationThread(), NotificationThread::EventLoop);
     pool.drain();
     object = nullptr;
     EXPECT_EQ(deaths, 1);

@@ -171,19 +171,9 @@ void BaseThread::runBody(const NN<BaseString>& label) {
     if (isLogged)
         DebugManager::log(LogLevel::Verbose, "%S started", label);
     try {
-        run();
+        runGuarded(label, [this] { run(); });
     } catch (const ThreadCancelException&) {
         DebugManager::log(LogLevel::Debug, "%S ended with a thread cancellation exception", label);
-    } catch (const std::exception& exception) {
-        DebugManager::log(LogLevel::Error, "%S ended with a standard exception '%s'", label,
-                          exception.what());
-    } catch (const BaseException& exception) {
-        exception.log();
-        DebugManager::log(LogLevel::Error, "%S ended with a BaseException", label);
-    } catch (const char* text) {
-        DebugManager::log(LogLevel::Error, "%S ended with the exception string '%s'", label, text);
-    } catch (...) {
-        DebugManager::log(LogLevel::Error, "%S ended with an unknown exception", label);
     }
     if (isLogged)
         DebugManager::log(LogLevel::Verbose, "%S finished", label);

@@ -65,18 +65,22 @@ void LightMutex::noteMeeting() {
         word_.fetch_or(crowdedBit);
 }
 
-// Ends the crowd, or fails while somebody has a seat. Readers get in between two attempts, since one that has
-// a seat may read again.
+// Ends the crowd, once everybody has left their seat. New readers are held back meanwhile, but only for some
+// microseconds: one that has a seat may be about to read again, and would wait for itself.
 bool LightMutex::tryCrowdedWriteLock() {
     uint32_t word = crowdedBit;
     if (!word_.compare_exchange_strong(word, crowdedBit | writerBit))
         return false;
     const size_t column = SeatRow::columnOf(this);
-    for (const SeatRow& row : SeatRow::rows)
-        if (row.seats[column].load() == this) {
+    int looksLeft = 2000;
+    for (const SeatRow& row : SeatRow::rows) {
+        while (row.seats[column].load() == this) {
+            if (--looksLeft)
+                continue;
             word_.fetch_sub(writerBit, std::memory_order_release);
             return false;
         }
+    }
     word_.fetch_sub(crowdedBit, std::memory_order_relaxed);
     return true;
 }

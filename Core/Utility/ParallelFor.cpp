@@ -140,13 +140,13 @@ bool ParallelFor::runLambdaWithCatch(Function function, unsigned index) {
         return true;
     } catch (const ThreadCancelException&) {
         throw;
-    } catch (const std::exception& exception) {
-        DebugManager::log(LogLevel::Error, "Standard exception %s in ParallelFor at %d", exception.what(),
-                          index);
     } catch (const BaseException& exception) {
         BaseAutoreleasePool pool;
         exception.log();
         DebugManager::log(LogLevel::Error, "Base exception in ParallelFor at %d", index);
+    } catch (const std::exception& exception) {
+        DebugManager::log(LogLevel::Error, "Standard exception %s in ParallelFor at %d", exception.what(),
+                          index);
     } catch (...) {
         DebugManager::log(LogLevel::Error, "Exception caught from ParallelFor at %d", index);
     }

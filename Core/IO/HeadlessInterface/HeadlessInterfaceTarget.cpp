@@ -13,7 +13,7 @@
 HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls)
     : name_(name), calls_(calls) {
     // Notifications that a target subscribes to reach it on the host's main thread.
-    getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
+    setNotificationThread(NotificationThread::EventLoop);
 }
 
 void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler) {
@@ -59,13 +59,10 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
                 DebugManager::log(LogLevel::Verbose, "headless.%s.%s%s returned %d values", name_, api,
                                   parametersText(), valueCount(context.result));
             return std::move(context.result);
-        } catch (const BaseException& exception) {
-            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.shortDescription(),
-                              exception.getStackTrace());
         } catch (const std::exception& exception) {
-            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.what(), "");
-        } catch (...) {
-            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", "of an unknown kind", "");
+            const auto* own = dynamic_cast<const BaseException*>(&exception);
+            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.what(),
+                              own ? own->getStackTrace() : BaseString::emptyString());
         }
         status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
     }

@@ -22,7 +22,7 @@ void SettingItemAbstract::Label::encode(const NN<BaseDictionary>& dictionary, Ke
 }
 
 SettingItemAbstract::SettingItemAbstract(const NN<BaseString>& identifier) : identifier_(identifier) {
-    getDefaultThreadValue(static_cast<uint8_t>(NotificationThread::EventLoop));
+    setNotificationThread(NotificationThread::EventLoop);
     if (identifier->text().find('.') != std::string_view::npos)
         DebugManager::log(LogLevel::Warning, "Identifiers with dots are discouraged: %s", identifier);
 }

@@ -80,9 +80,6 @@ void SettingsCollection::initialize() {
     isInitializing_ = true;
     try {
         populate();
-    } catch (const BaseException& exception) {
-        DebugManager::log(LogLevel::Error, "Exception occured during collection initialization. Error %s",
-                          exception.description());
     } catch (const std::exception& exception) {
         DebugManager::log(LogLevel::Error, "Exception occured during collection initialization. Error %s",
                           exception.what());

@@ -1,12 +1,11 @@
 #include "Planning/DiveplanToPDF.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/FileNames.h"
 #include "Core/Utility/JSONParser.h"
 #include "Documents/BaseDocumentRendererPDF.h"
 #include "Model/CompositeUnit.h"
 #include "Planning/PDFLabels.h"
-
-#include <mutex>
 
 DiveplanToPDF::DiveplanToPDF(const NN<ComputationParameters>& parameters, const NN<DiveParameters>& dive,
                              const NN<BaseDictionary>& results, const PN<BaseString>& languageCode)
@@ -102,12 +101,12 @@ NN<BaseDictionary> DiveplanToPDF::renderPDF() const {
     renderer->decodeFromDictionary(template_);
     renderer->setContent(buildContent());
 
-    static std::mutex naming; // two documents written at once would choose the same free name
-    const std::scoped_lock lock(naming);
     const Owned<BaseString> folder =
-        destination_ ? destination_ : Owned<BaseString>(BaseFile::temporaryDirectory());
-    const NN<BaseString> path = BaseFile::uniqueFilePath(folder, documentTitle(), "pdf"_S, " ");
-    if (!renderer->renderToFile(path))
-        return makeObject<BaseDictionary>();
+        destination_ ? destination_ : Owned<BaseString>(BaseFile::createPrivateTemporaryFolder());
+    const PN<BaseString> path =
+        folder
+            ? writeFileWithFreeName(folder, documentTitle(), "pdf"_S, " ",
+                                    [&](const NN<BaseString>& free) { return renderer->renderToFile(free); })
+            : nullptr;
     return BaseDictionary::dictionaryWithKeysAndValues({{"dive_schedules_pdf", path}});
 }

@@ -1,6 +1,8 @@
 #include "Planning/PlansLibrary.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/FileNames.h"
+#include "Core/IO/HeadlessInterface/SyncState.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
@@ -9,7 +11,6 @@
 #include "Model/ComputationParameters.h"
 #include "Model/DiveParameters.h"
 #include "Model/LogNames.h"
-#include "Planning/PlansSyncState.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <algorithm>
@@ -33,6 +34,11 @@ NN<BaseString> jsonText(const NN<BaseDictionary>& dictionary) {
     return BaseObject::toStringWithFormat(dictionary, TextFormat::JSON);
 }
 
+bool isUsablePlanIdentifier(const PN<BaseString>& identifier) {
+    return identifier && isSafeFileName(identifier->text()) &&
+           safeFileName(identifier.nonNull())->text() == identifier->text();
+}
+
 PlansLibrary::Parameters parametersOf(const PN<BaseDictionary>& plan) {
     return {BaseDictionary::dictionaryForKey(plan, "computation_parameters"),
             BaseDictionary::dictionaryForKey(plan, "dive_parameters")};
@@ -40,7 +46,15 @@ PlansLibrary::Parameters parametersOf(const PN<BaseDictionary>& plan) {
 
 // Later than the stored version, even when the device that wrote that one had its clock ahead.
 double timeOfChange(const PN<BaseDictionary>& storedPlan) {
-    return std::max(BaseDate::getTimestamp(), modifiedOf(storedPlan) + 0.001);
+    const double last = modifiedOf(storedPlan);
+    double next = std::max(BaseDate::getTimestamp(), last + 0.001);
+    // Files keep 15 digits: of a large number, such as milliseconds, the next one may look the same.
+    const auto inFile = [](double time) {
+        return BaseString::doubleValue(BaseString::stringWithDouble(time));
+    };
+    for (double step = 0.002; std::isfinite(next) && inFile(next) <= last; step *= 2)
+        next = last + step;
+    return next;
 }
 
 NN<BaseDictionary> makePlan(const NN<BaseString>& identifier, const NN<BaseString>& name,
@@ -203,7 +217,7 @@ PN<BaseString> PlansLibrary::savePlan(const PN<BaseString>& identifier, const PN
         return saveNewPlan(name, folder, parameters);
     if (isEmpty(name) || !isValidPlan(parameters))
         return nullptr;
-    const Lock lock(PlansSyncState::mutex);
+    const Lock lock(mutex_);
     const PN<BaseDictionary> stored = loadPlan(identifier);
     if (!stored)
         return nullptr;
@@ -226,7 +240,7 @@ PN<BaseString> PlansLibrary::saveNewPlan(const PN<BaseString>& name, const PN<Ba
 
 bool PlansLibrary::renamePlan(const PN<BaseString>& identifier, const PN<BaseString>& name,
                               const PN<BaseString>& folder) {
-    const Lock lock(PlansSyncState::mutex);
+    const Lock lock(mutex_);
     const PN<BaseDictionary> plan = loadPlan(identifier);
     if (!plan || (name && isEmpty(name)))
         return false;
@@ -245,17 +259,25 @@ PN<BaseString> PlansLibrary::duplicatePlan(const PN<BaseString>& identifier, con
 }
 
 bool PlansLibrary::deletePlan(const PN<BaseString>& identifier) {
-    const Lock lock(PlansSyncState::mutex);
+    const Lock lock(mutex_);
     const PN<BaseDictionary> plan = loadPlan(identifier);
-    const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
     if (!state || !isUsablePlanIdentifier(identifier) ||
-        !BaseFile::deleteFile(pathForPlan(identifier.nonNull())))
+        !BaseFile::isFileAtPath(pathForPlan(identifier.nonNull())))
         return false;
+    // The deletion is recorded before the file goes: else the other devices would bring the plan back.
+    const double pushed = BaseDictionary::doubleForKey(state->pushed(), identifier);
     state->pushed()->removeObjectForKey(identifier);
     // Not before the plan's last change, which other devices would keep.
     state->deleted()->setObjectForKey(std::max(BaseDate::getTimestamp(), modifiedOf(plan)), identifier);
-    state->write();
-    return true;
+    if (!state->write())
+        return false;
+    if (BaseFile::deleteFile(pathForPlan(identifier.nonNull())))
+        return true;
+    state->pushed()->setDoubleForKey(pushed, identifier);
+    state->deleted()->removeObjectForKey(identifier);
+    std::ignore = state->write(); // pendingChanges leaves out deletions of plans that are there
+    return false;
 }
 
 std::optional<bool> PlansLibrary::isModified(const PN<BaseString>& identifier,
@@ -272,11 +294,12 @@ std::optional<bool> PlansLibrary::isModified(const PN<BaseString>& identifier,
 namespace {
 // In a folder of its own, so that the file can have the plan's name.
 PN<BaseString> exportToTemporaryFolder(const NN<BaseDictionary>& plan) {
-    const NN<BaseString> folder =
-        BaseFile::temporaryDirectory()->stringByAppendingPathComponent(newIdentifier());
-    const NN<BaseString> path = folder->stringByAppendingPathComponent(BaseString::stringWithFormat(
-        "%S.diveplan", safePlanFileName(BaseDictionary::stringForKey(plan, "name").nonNull())));
-    BaseFile::createDirectoryAtPath(folder, true);
+    const PN<BaseString> folder = BaseFile::createPrivateTemporaryFolder();
+    if (!folder)
+        return nullptr;
+    const NN<BaseString> path =
+        BaseFile::osPath(folder->stringByAppendingPathComponent(BaseString::stringWithFormat(
+            "%S.diveplan", safeFileName(BaseDictionary::stringForKey(plan, "name").nonNull()))));
     if (BaseFile::writeStringAtomically(path, jsonText(plan)))
         return path;
     DebugManager::log(LogLevel::Error, "Unable to export the dive plan to %S", path);

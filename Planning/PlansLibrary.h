@@ -1,17 +1,17 @@
 #pragma once
 
+#include "Core/IO/HeadlessInterface/SyncLibrary.h"
 #include "Core/Utility/BaseArray.h"
-#include "Core/Utility/BaseDictionary.h"
 
-#include <optional>
+#include <mutex>
 
 // The saved dive plans: a JSON file each in one folder, and the record of what a remote store knows of them.
 // Nothing is kept in memory, and files are replaced whole, so that a crash loses no plan. Safe from any
-// thread; several libraries may use one folder.
+// thread; each folder belongs to one library.
 //
 // A plan is {"format": "diveplan", "id", "name", "folder", "version", "created", "modified",
 // "computation_parameters", "dive_parameters"}.
-class PlansLibrary {
+class PlansLibrary final : public SyncLibrary {
 public:
     static NN<BaseString> plansDirectory(); // where the user's plans are
     explicit PlansLibrary(const NN<BaseString>& directory) : directory_(directory) {}
@@ -45,17 +45,15 @@ public:
     static PN<BaseString> exportCurrentPlan(const PN<BaseString>& name, const Parameters& parameters);
     PN<BaseString> importPlan(const NN<BaseString>& path);
 
-    // Synchronising: the host sends what is pending, reports it as pushed, and hands in what others changed.
-    // {"plans": whole plans up to the limit, "deleted": all deletions}
-    NN<BaseDictionary> pendingChanges(int32_t limit) const;
-    void didPush(const NN<BaseDictionary>& changes);
-    // The newer version of a plan wins, and a deletion over older versions. Answers {"changed", "deleted",
-    // "push_again"} with identifiers; null when nothing can be merged at the moment, so that the host comes
-    // back with the same changes.
-    PN<BaseDictionary> applyRemoteChanges(const NN<BaseDictionary>& changes);
-    void resetSync();
-    PN<BaseString> syncValue(const NN<BaseString>& key) const;
-    void setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value);
+    // SyncLibrary: {"plans": whole plans up to the limit, "deleted": all deletions}. The newer version of a
+    // plan wins, and a deletion over older versions; the answer lists the identifiers of what was "changed",
+    // "deleted" and is to be "push_again".
+    PN<BaseDictionary> pendingChanges(int32_t limit) const override;
+    bool didPush(const NN<BaseDictionary>& changes) override;
+    Merge applyRemoteChanges(const NN<BaseDictionary>& changes) override;
+    bool resetSync() override;
+    std::optional<PN<BaseString>> syncValue(const NN<BaseString>& key) const override;
+    bool setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) override;
 
 private:
     class RemoteChanges;
@@ -69,4 +67,6 @@ private:
     bool writePlanFile(const NN<BaseDictionary>& plan) const;
 
     const Owned<BaseString> directory_;
+    // Held from the reading of a plan or of the sync state until it is written.
+    mutable std::recursive_mutex mutex_;
 };

@@ -1,8 +1,8 @@
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/HeadlessInterface/SyncState.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
 #include "Planning/PlansLibrary.h"
-#include "Planning/PlansSyncState.h"
 
 namespace {
 using Lock = std::scoped_lock<std::recursive_mutex>;
@@ -19,33 +19,37 @@ double modifiedOf(const PN<BaseDictionary>& plan) {
 
 // Sending
 
-NN<BaseDictionary> PlansLibrary::pendingChanges(int32_t limit) const {
-    const Lock lock(PlansSyncState::mutex);
-    auto plans = makeObject<BaseArray>();
-    auto deletions = makeObject<BaseArray>();
-    if (const std::optional<PlansSyncState> state = PlansSyncState::read(directory_)) {
-        const NN<BaseStringArray> paths =
-            BaseFile::listFilesWithExtension(directory_, "diveplan"_S, BaseFile::ListFullPaths);
-        for (const auto& path : BaseStringArray::items(paths)) {
-            if (BaseArray::count(plans) >= static_cast<uint32_t>(std::max(0, limit)))
-                break;
-            const PN<BaseDictionary> plan = readPlanFile(path);
-            if (plan &&
-                timeFor(state->pushed(), BaseDictionary::stringForKey(plan, "id")) != modifiedOf(plan))
-                plans->addObject(plan);
-        }
-        for (const auto& [identifier, time] : BaseDictionary::entries(state->deleted()))
+PN<BaseDictionary> PlansLibrary::pendingChanges(int32_t limit) const {
+    const Lock lock(mutex_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
+    if (!state)
+        return nullptr;
+    const auto plans = makeObject<BaseArray>();
+    const auto deletions = makeObject<BaseArray>();
+    const NN<BaseStringArray> paths =
+        BaseFile::listFilesWithExtension(directory_, "diveplan"_S, BaseFile::ListFullPaths);
+    for (const auto& path : BaseStringArray::items(paths)) {
+        if (BaseArray::count(plans) >= static_cast<uint32_t>(std::max(0, limit)))
+            break;
+        const PN<BaseDictionary> plan = readPlanFile(path);
+        if (plan && timeFor(state->pushed(), BaseDictionary::stringForKey(plan, "id")) != modifiedOf(plan))
+            plans->addObject(plan);
+    }
+    for (const auto& [key, time] : BaseDictionary::entries(state->deleted())) {
+        const NN<BaseString> identifier = checkedCast<BaseString>(key);
+        // A crash may have come between the record of a deletion and the deletion itself.
+        if (!BaseFile::isFileAtPath(pathForPlan(identifier)))
             deletions->addObject(
                 BaseDictionary::dictionaryWithKeysAndValues({{"id", identifier}, {"deleted", time}}));
     }
     return BaseDictionary::dictionaryWithKeysAndValues({{"plans", plans}, {"deleted", deletions}});
 }
 
-void PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
-    const Lock lock(PlansSyncState::mutex);
-    const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
+bool PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
+    const Lock lock(mutex_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
     if (!state)
-        return;
+        return false;
     for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans")))
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(plan, "id"))
             state->pushed()->setObjectForKey(modifiedOf(plan), identifier);
@@ -57,7 +61,7 @@ void PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
         state->deletedPushed()->setObjectForKey(time, identifier);
         state->deleted()->removeObjectForKey(identifier);
     }
-    state->write();
+    return state->write();
 }
 
 // Receiving
@@ -65,11 +69,12 @@ void PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
 // Merges what other devices did, one plan after the other.
 class PlansLibrary::RemoteChanges {
 public:
-    RemoteChanges(const PlansLibrary& library, const PlansSyncState& state)
-        : library_(library), state_(state) {}
+    RemoteChanges(PlansLibrary& library, const SyncState& state) : library_(library), state_(state) {}
 
     void mergePlan(const NN<BaseDictionary>& remotePlan);
     void mergeDeletion(const NN<BaseString>& identifier, double deletionTime);
+    bool hasFailed() const { return hasFailed_; }
+    bool hasChanged() const { return BaseArray::count(changed_) || BaseArray::count(deleted_); }
     NN<BaseDictionary> answer() const {
         return BaseDictionary::dictionaryWithKeysAndValues(
             {{"changed", changed_}, {"deleted", deleted_}, {"push_again", pushAgain_}});
@@ -81,11 +86,12 @@ private:
     }
     void take(const NN<BaseDictionary>& remotePlan, const NN<BaseString>& identifier);
 
-    const PlansLibrary& library_;
-    const PlansSyncState& state_;
+    PlansLibrary& library_;
+    const SyncState& state_;
     const Owned<BaseArray> changed_ = makeObject<BaseArray>();
     const Owned<BaseArray> deleted_ = makeObject<BaseArray>();
     const Owned<BaseArray> pushAgain_ = makeObject<BaseArray>();
+    bool hasFailed_ = false; // something that the host must hand in again
 };
 
 void PlansLibrary::RemoteChanges::mergePlan(const NN<BaseDictionary>& remotePlan) {
@@ -122,6 +128,7 @@ void PlansLibrary::RemoteChanges::take(const NN<BaseDictionary>& remotePlan,
     if (!library_.writePlanFile(remotePlan)) {
         DebugManager::log(LogLevel::Error, "The dive plan %S received by the sync cannot be saved",
                           identifier);
+        hasFailed_ = true;
         return;
     }
     state_.pushed()->setObjectForKey(modifiedOf(remotePlan), identifier);
@@ -138,6 +145,7 @@ void PlansLibrary::RemoteChanges::mergeDeletion(const NN<BaseString>& identifier
         if (!BaseFile::deleteFile(library_.pathForPlan(identifier))) {
             DebugManager::log(LogLevel::Error, "The dive plan %S deleted by the sync cannot be removed",
                               identifier);
+            hasFailed_ = true;
             return;
         }
         deleted_->addObject(identifier);
@@ -149,11 +157,11 @@ void PlansLibrary::RemoteChanges::mergeDeletion(const NN<BaseString>& identifier
         identifier);
 }
 
-PN<BaseDictionary> PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& changes) {
-    const Lock lock(PlansSyncState::mutex);
-    const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
+PlansLibrary::Merge PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& changes) {
+    const Lock lock(mutex_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
     if (!state)
-        return nullptr;
+        return {};
     RemoteChanges merge(*this, *state);
     for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans"))) {
         BaseAutoreleasePool pool;
@@ -164,28 +172,28 @@ PN<BaseDictionary> PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& ch
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(deletion, "id"))
             merge.mergeDeletion(identifier.nonNull(), BaseDictionary::doubleForKey(deletion, "deleted", 0));
     }
-    state->write();
-    return merge.answer();
+    const bool isStored = state->write() && !merge.hasFailed();
+    return {isStored ? PN<BaseDictionary>(merge.answer()) : nullptr, merge.hasChanged()};
 }
 
 // The host's values
 
-void PlansLibrary::resetSync() {
-    const Lock lock(PlansSyncState::mutex);
-    PlansSyncState::empty(directory_).write();
+bool PlansLibrary::resetSync() {
+    const Lock lock(mutex_);
+    return SyncState::empty(directory_, "plans").write();
 }
 
-PN<BaseString> PlansLibrary::syncValue(const NN<BaseString>& key) const {
-    const Lock lock(PlansSyncState::mutex);
-    const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
-    return state ? BaseDictionary::stringForKey(state->values(), key) : nullptr;
+std::optional<PN<BaseString>> PlansLibrary::syncValue(const NN<BaseString>& key) const {
+    const Lock lock(mutex_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
+    return state ? std::optional(BaseDictionary::stringForKey(state->values(), key)) : std::nullopt;
 }
 
-void PlansLibrary::setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) {
-    const Lock lock(PlansSyncState::mutex);
-    const std::optional<PlansSyncState> state = PlansSyncState::read(directory_);
+bool PlansLibrary::setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) {
+    const Lock lock(mutex_);
+    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
     if (!state)
-        return;
+        return false;
     state->values()->setObjectForKey(value, key);
-    state->write();
+    return state->write();
 }

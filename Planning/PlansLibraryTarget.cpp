@@ -114,39 +114,5 @@ void PlansLibraryTarget::registerAPIs() {
                answerWith("path", PlansLibrary::exportCurrentPlan(text(context.parameters, "name"),
                                                                   planParameters(context.parameters))));
     });
-    registerSyncAPIs();
-}
-
-void PlansLibraryTarget::registerSyncAPIs() {
-    addAPI("sync_pending_changes"_S, [this](ApiHandlerContext& context) {
-        context.result =
-            library_.pendingChanges(std::max(1, BaseDictionary::intForKey(context.parameters, "limit", 100)));
-    });
-    addAPI("sync_did_push"_S, [this](ApiHandlerContext& context) {
-        if (!context.parameters)
-            return context.rejectParameters();
-        library_.didPush(context.parameters.nonNull());
-    });
-    addAPI("sync_apply_remote"_S, [this](ApiHandlerContext& context) {
-        if (!context.parameters)
-            return context.rejectParameters();
-        const PN<BaseDictionary> changes = library_.applyRemoteChanges(context.parameters.nonNull());
-        finish(context, changes);
-        if (BaseArray::count(BaseDictionary::arrayForKey(changes, "changed")) > 0 ||
-            BaseArray::count(BaseDictionary::arrayForKey(changes, "deleted")) > 0)
-            notifyDidChange();
-    });
-    addAPI("sync_reset"_S, [this](ApiHandlerContext&) { library_.resetSync(); });
-    addAPI("sync_state"_S, [this](ApiHandlerContext& context) {
-        const PN<BaseString> key = text(context.parameters, "key");
-        if (!key)
-            return context.rejectParameters();
-        context.answer->setObjectForKey(library_.syncValue(key.nonNull()), "value");
-    });
-    addAPI("set_sync_state"_S, [this](ApiHandlerContext& context) {
-        const PN<BaseString> key = text(context.parameters, "key");
-        if (!key)
-            return context.rejectParameters();
-        library_.setSyncValue(key.nonNull(), text(context.parameters, "value"));
-    });
+    addSyncAPIs(library_, notifyDidChange);
 }

@@ -12,7 +12,6 @@ public:
     void registerAPIs() override;
 
 private:
-    void registerSyncAPIs();
     // An API that needs the parameter "id", and answers null when it fails.
     using PlanOperation = PN<BaseObject> (*)(PlansLibrary& library, const NN<BaseString>& identifier,
                                              const PN<BaseDictionary>& parameters);

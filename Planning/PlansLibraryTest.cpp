@@ -6,10 +6,12 @@
 #include "Core/Utility/TextFormat.h"
 #include "Model/ComputationParameters.h"
 #include "Model/DiveParameters.h"
-#include "Planning/PlansSyncState.h"
+#include "Platform/FailingFiles.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <gmock/gmock.h>
+
+#include <ranges>
 
 using testing::EndsWith;
 
@@ -140,7 +142,7 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
                                        {{"id", identifier}, {"deleted", time - 1}})})}})
                 : BaseDictionary::dictionaryWithKeysAndValues(
                       {{"plans", BaseArray::arrayWithObjects({plan})}});
-        const PN<BaseDictionary> merged = library.applyRemoteChanges(changes);
+        const PN<BaseDictionary> merged = library.applyRemoteChanges(changes).answer;
         for (const char* list : {"changed", "deleted", "push_again"})
             EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(merged, string(list))),
                       std::string(answer) == list)
@@ -152,8 +154,10 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
     // Identifiers become file names.
     const PN<BaseDictionary> plan = library.loadPlan(save("Reef"));
     plan->setObjectForKey("../outside"_S, "id");
-    EXPECT_EQ(text(library.applyRemoteChanges(BaseDictionary::dictionaryWithKeysAndValues(
-                  {{"plans", BaseArray::arrayWithObjects({plan})}}))),
+    EXPECT_EQ(text(library
+                       .applyRemoteChanges(BaseDictionary::dictionaryWithKeysAndValues(
+                           {{"plans", BaseArray::arrayWithObjects({plan})}}))
+                       .answer),
               R"({"changed":[],"deleted":[],"push_again":[]})");
 }
 
@@ -168,19 +172,72 @@ TEST_F(PlansLibraryTest, changesAreLaterThanWhatTheyChange) {
     library.renamePlan(identifier, "Wall"_S, nullptr);
     EXPECT_GT(modified(library.loadPlan(identifier)), tomorrow);
     expectPending({std::string(identifier->text())});
+
+    // Of milliseconds the file has no room for thousandths.
+    plan->setObjectForKey(1893456000123.25, "modified");
+    library.applyRemoteChanges(
+        BaseDictionary::dictionaryWithKeysAndValues({{"plans", BaseArray::arrayWithObjects({plan})}}));
+    const double received = modified(library.loadPlan(identifier));
+    library.renamePlan(identifier, "Cave"_S, nullptr);
+    EXPECT_GT(modified(library.loadPlan(identifier)), received);
 }
 
 TEST_F(PlansLibraryTest, aStateThatCannotBeReadIsNotReplaced) {
     library.setSyncValue("cursor"_S, "17"_S);
-    EXPECT_EQ(library.syncValue("cursor"_S)->text(), "17");
+    EXPECT_EQ(library.syncValue("cursor"_S).value()->text(), "17");
     const NN<BaseString> path = folder->stringByAppendingPathComponent("sync_state.json");
     BaseFile::writeStringAtomically(path, "{damaged");
-    EXPECT_FALSE(library.syncValue("cursor"_S));
+    EXPECT_FALSE(library.syncValue("cursor"_S).value());
     BaseFile::deleteFile(path);
     BaseFile::createDirectoryAtPath(path); // no file, but something that is there
-    library.setSyncValue("cursor"_S, "18"_S);
+    EXPECT_FALSE(library.setSyncValue("cursor"_S, "18"_S));
+    EXPECT_FALSE(library.syncValue("cursor"_S));
+    EXPECT_FALSE(library.pendingChanges(100));
     EXPECT_FALSE(library.deletePlan(save("Reef")));
-    EXPECT_FALSE(library.applyRemoteChanges(makeObject<BaseDictionary>())); // not "nothing changed"
+    EXPECT_FALSE(library.applyRemoteChanges(makeObject<BaseDictionary>()).answer); // not "nothing changed"
+
+    // The system can't tell whether there is a file.
+    BaseFile::deleteFile(path);
+    EXPECT_TRUE(library.setSyncValue("cursor"_S, "19"_S));
+    {
+        FailingFiles files(1000);
+        files.makeUnreadable("sync_state.json");
+        EXPECT_FALSE(library.setSyncValue("cursor"_S, "20"_S));
+    }
+    EXPECT_EQ(library.syncValue("cursor"_S).value()->text(), "19");
+}
+
+// Whatever write fails: what was answered as done is there, and a plan that was to go is either still there
+// or its deletion is known.
+TEST_F(PlansLibraryTest, answersNothingAsDoneThatIsNotStored) {
+    const NN<BaseString> remote = save("Wall");
+    const PN<BaseDictionary> plan = library.loadPlan(remote);
+    plan->setObjectForKey(modified(plan) + 100, "modified");
+    const auto changes =
+        BaseDictionary::dictionaryWithKeysAndValues({{"plans", BaseArray::arrayWithObjects({plan})}});
+    for (bool hasFailed = true; int step : std::views::iota(0)) {
+        SCOPED_TRACE(step);
+        library.resetSync();
+        BaseFile::deleteFile(
+            folder->stringByAppendingPathComponent(BaseString::stringWithFormat("%S.diveplan", remote)));
+        const NN<BaseString> doomed = save("Reef");
+        bool isDeleted = false, isMerged = false, isSet = false;
+        {
+            FailingFiles files(step);
+            isDeleted = library.deletePlan(doomed);
+            isMerged = static_cast<bool>(library.applyRemoteChanges(changes).answer);
+            isSet = library.setSyncValue("cursor"_S, "1"_S);
+            hasFailed = files.hasFailed();
+        }
+        const PN<BaseArray> deletions = BaseDictionary::arrayForKey(library.pendingChanges(100), "deleted");
+        EXPECT_EQ(BaseArray::count(deletions), !library.loadPlan(doomed));
+        EXPECT_TRUE(!isDeleted || !library.loadPlan(doomed));
+        EXPECT_TRUE(!isMerged || library.loadPlan(remote));
+        EXPECT_TRUE(!isSet || library.syncValue("cursor"_S).value());
+        if (!hasFailed)
+            break;
+        library.deletePlan(doomed);
+    }
 }
 
 // Deletions while others synchronise: each must be known afterwards.
@@ -197,5 +254,5 @@ TEST_F(PlansLibraryTest, threadsLoseNoDeletion) {
         library.deletePlan(plan);
     synchronizing.join();
     EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(library.pendingChanges(100), "deleted")), 20u);
-    EXPECT_EQ(library.syncValue("cursor"_S)->text(), "19");
+    EXPECT_EQ(library.syncValue("cursor"_S).value()->text(), "19");
 }

@@ -35,7 +35,15 @@ public:
     bool hasFailed() const { return stepCount_ > failingStep_; }
     const std::string& steps() const { return steps_; } // such as "create write sync "
 
+    // From now on nobody can tell what is at paths with this end, nor read it.
+    void makeUnreadable(const std::string& endOfPath) { unreadable_ = endOfPath; }
+    Platform::FileStatus status(const char* path) override {
+        return isUnreadable(path) ? Platform::FileStatus() : Files::status(path);
+    }
+
     std::FILE* open(const char* path, const char* mode) override {
+        if (isUnreadable(path))
+            return nullptr;
         if (std::strcmp(mode, "rb") == 0)
             return Files::open(path, mode);
         if (mode[0] == 'r')
@@ -79,10 +87,15 @@ public:
         return true;
     }
     bool syncEntry(const char* path) override { return proceeds("syncEntry") && Files::syncEntry(path); }
-    bool makeFolder(const char* path) override { return proceeds("makeFolder") && Files::makeFolder(path); }
+    bool makeFolder(const char* path, uint32_t permissions) override {
+        return proceeds("makeFolder") && Files::makeFolder(path, permissions);
+    }
     bool remove(const char* path) override { return proceeds("remove") && Files::remove(path); }
 
 private:
+    bool isUnreadable(const std::string& path) const {
+        return !unreadable_.empty() && path.ends_with(unreadable_);
+    }
     bool proceeds(const char* step) {
         steps_.append(step).append(" ");
         const int number = stepCount_++;
@@ -109,4 +122,5 @@ private:
     std::string steps_;
     std::map<std::FILE*, std::string> writtenPaths_; // of the streams that can write
     std::set<std::string> unsynced_, spoiled_;
+    std::string unreadable_;
 };

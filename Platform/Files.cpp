@@ -81,8 +81,8 @@ bool Files::syncEntry(const char* path) {
     return succeeded;
 }
 
-bool Files::makeFolder(const char* path) {
-    return mkdir(path, 0777) == 0;
+bool Files::makeFolder(const char* path, uint32_t permissions) {
+    return mkdir(path, permissions) == 0;
 }
 bool Files::remove(const char* path) {
     return std::remove(path) == 0;
@@ -93,10 +93,16 @@ bool Files::remove(const char* path) {
 FileStatus Files::status(const char* path) {
     struct statx entry;
     FileStatus status;
-    if (statx(AT_FDCWD, path, AT_SYMLINK_NOFOLLOW, STATX_BASIC_STATS | STATX_BTIME, &entry) != 0)
+    const auto ask = [&](int flags) {
+        if (statx(AT_FDCWD, path, flags, STATX_BASIC_STATS | STATX_BTIME, &entry) == 0)
+            return true;
+        status.isMissing = errno == ENOENT || errno == ENOTDIR;
+        return false;
+    };
+    if (!ask(AT_SYMLINK_NOFOLLOW))
         return status;
     status.isLink = S_ISLNK(entry.stx_mode);
-    if (status.isLink && statx(AT_FDCWD, path, 0, STATX_BASIC_STATS | STATX_BTIME, &entry) != 0)
+    if (status.isLink && !ask(0))
         return status;
     status.mode = entry.stx_mode;
     status.size = static_cast<int64_t>(entry.stx_size);

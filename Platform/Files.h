@@ -10,8 +10,9 @@ namespace Platform {
 
 // What the file system tells about a path. Times are seconds since 1970-01-01 00:00 UTC.
 struct FileStatus {
-    uint32_t mode = 0; // type and permissions; 0 when there is nothing
-    int64_t size = 0;  // bytes
+    uint32_t mode = 0;      // type and permissions; 0 when there is nothing, or when the system can't tell
+    bool isMissing = false; // the system says that there is nothing
+    int64_t size = 0;       // bytes
     int64_t accessTime = 0;
     int64_t modificationTime = 0;
     int64_t creationTime = 0;
@@ -27,6 +28,9 @@ struct FileStatus {
 // Tests put a door in its place that fails on request (FailingFiles.h), to try out full disks and lost power.
 class Files {
 public:
+    static constexpr uint32_t usualFolder = 0777; // less what the user's mask takes away
+    static constexpr uint32_t privateFolder = 0700;
+
     virtual ~Files() = default;
 
     // A stream with a mode of fopen. Programs that this process starts don't inherit it.
@@ -49,7 +53,7 @@ public:
     virtual bool rename(const char* source, const char* destination);
     // What was created, renamed or removed at the path outlives a power cut.
     virtual bool syncEntry(const char* path);
-    virtual bool makeFolder(const char* path);
+    virtual bool makeFolder(const char* path, uint32_t permissions = usualFolder);
     virtual bool remove(const char* path); // a file, a link or an empty folder
 
     virtual FileStatus status(const char* path);

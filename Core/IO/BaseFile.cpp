@@ -150,6 +150,9 @@ bool BaseFile::existsAtPathIsDirectory(const PN<BaseString>& path, bool* isDirec
 bool BaseFile::isFileAtPath(const PN<BaseString>& path) {
     return statusAtPath(path).isRegularFile();
 }
+bool BaseFile::isMissingAtPath(const PN<BaseString>& path) {
+    return !path || statusAtPath(path).isMissing;
+}
 uint32_t BaseFile::statModeAtPath(const PN<BaseString>& path) {
     return statusAtPath(path).mode;
 }
@@ -241,15 +244,13 @@ bool BaseFile::writeContentsOfFile(BaseFile& source, int64_t offset) {
     });
 }
 
-namespace {
 // The path with a suffix that no other file has; a name that the suffix would make too long is shortened.
-NN<BaseString> temporarySibling(const NN<BaseString>& path) {
+NN<BaseString> BaseFile::temporarySibling(const NN<BaseString>& path) {
     const std::string suffix = '.' + Platform::uniqueIdentifier() + ".tmp";
     const size_t nameBegin = path->text().rfind('/') + 1;
     const std::string_view kept = path->text().substr(0, nameBegin + maxNameLength - suffix.size());
     return BaseString::stringWithText(std::string(kept) + suffix);
 }
-} // namespace
 
 bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
                                FunctionRef<bool(BaseFile& temporary)> write) {
@@ -260,12 +261,20 @@ bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& d
     const Platform::FileStatus replaced = files().status(target->bytes());
     temporary->stream_ =
         files().create(temporaryPath, replaced.mode ? std::optional(replaced.permissions()) : std::nullopt);
-    if (temporary->stream_ && write(*temporary) && temporary->finishWriting(date) &&
-        files().rename(temporaryPath, target->bytes()))
-        return files().syncEntry(target->bytes());
+    const auto discard = [&] {
+        temporary->close();
+        files().remove(temporaryPath);
+    };
+    try {
+        if (temporary->stream_ && write(*temporary) && temporary->finishWriting(date) &&
+            files().rename(temporaryPath, target->bytes()))
+            return files().syncEntry(target->bytes());
+    } catch (...) {
+        discard();
+        throw;
+    }
     DebugManager::log(LogLevel::Error, "Unable to write file '%S' : %s", target, lastErrorText().c_str());
-    temporary->close();
-    files().remove(temporaryPath);
+    discard();
     return false;
 }
 

@@ -74,6 +74,8 @@ public:
     static bool existsAtPath(const PN<BaseString>& path); // a file or a folder
     static bool existsAtPathIsDirectory(const PN<BaseString>& path, bool* isDirectory = nullptr);
     static bool isFileAtPath(const PN<BaseString>& path);
+    // False also when the system can't tell: what can't be read is not missing.
+    static bool isMissingAtPath(const PN<BaseString>& path);
     static uint32_t statModeAtPath(const PN<BaseString>& path); // 0 when there is nothing
     static int64_t fileSizeAtPath(const PN<BaseString>& path);  // -1 when there is nothing
 
@@ -100,7 +102,11 @@ public:
                                          const PN<BaseString>& extension, TextView separator);
 
     // Folders. Missing parents are made too when asked for; a folder that is there counts as made.
-    static bool createDirectoryAtPath(const PN<BaseString>& path, bool recursive = false);
+    static bool createDirectoryAtPath(const PN<BaseString>& path, bool recursive = false,
+                                      uint32_t permissions = Platform::Files::usualFolder);
+    // A new, empty folder in the temporary folder that only this user can enter, for what the host is to
+    // fetch; null when there is no room.
+    static PN<BaseString> createPrivateTemporaryFolder();
     enum DeleteFlags : uint8_t {
         DeleteContents = 1,     // a folder with all that it holds; else only an empty one goes
         DeleteEmptyParents = 2, // then the folders above, as long as they are empty
@@ -173,6 +179,8 @@ public:
 private:
     NN<BaseString> genericName() const;
     std::vector<Owned<BaseFile>> entries(HiddenEntries hidden) const;
+    static NN<BaseString> temporarySibling(const NN<BaseString>& path);
+    static bool movePathOnDisk(const NN<BaseString>& source, const NN<BaseString>& destination);
     bool create(const char* streamMode);
     bool finishWriting(const PN<BaseDate>& date);
 

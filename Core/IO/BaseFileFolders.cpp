@@ -3,6 +3,7 @@
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/BaseThread.h"
 #include "Core/Utility/DebugManager.h"
+#include "Platform/UniqueIdentifier.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -32,8 +33,8 @@ bool isInside(const std::string& path, const std::string& folder) {
 // Creating
 
 namespace {
-bool makeFolder(const std::string& path) {
-    if (files().makeFolder(path.c_str()))
+bool makeFolder(const std::string& path, uint32_t permissions = Platform::Files::usualFolder) {
+    if (files().makeFolder(path.c_str(), permissions))
         return files().syncEntry(path.c_str());
     const int error = errno;
     const bool isThere = isFolder(path);
@@ -42,20 +43,30 @@ bool makeFolder(const std::string& path) {
 }
 } // namespace
 
-bool BaseFile::createDirectoryAtPath(const PN<BaseString>& path, bool recursive) {
+bool BaseFile::createDirectoryAtPath(const PN<BaseString>& path, bool recursive, uint32_t permissions) {
     if (!path)
         return false;
     const std::string folder = pathOnDisk(path.nonNull());
-    if (makeFolder(folder))
+    if (makeFolder(folder, permissions))
         return true;
     for (size_t end = 0; recursive && end != std::string::npos;) {
         end = folder.find('/', end + 1);
-        if (!makeFolder(folder.substr(0, end))) {
+        if (!makeFolder(folder.substr(0, end), permissions)) {
             DebugManager::log(LogLevel::Error, "%S failed %s", path, lastErrorText().c_str());
             return false;
         }
     }
     return recursive;
+}
+
+PN<BaseString> BaseFile::createPrivateTemporaryFolder() {
+    const NN<BaseString> folder = temporaryDirectory()->stringByAppendingPathComponent(
+        BaseString::stringWithText(Platform::uniqueIdentifier()));
+    if (files().makeFolder(folder->bytes(), Platform::Files::privateFolder))
+        return folder;
+    DebugManager::log(LogLevel::Error, "Unable to create the folder %S : %s", folder,
+                      lastErrorText().c_str());
+    return nullptr;
 }
 
 // Deleting
@@ -139,28 +150,43 @@ bool BaseFile::copyDirectoryContents(const PN<BaseString>& source, const PN<Base
     return succeeded;
 }
 
-namespace {
-// Paths on disk.
-bool movePathOnDisk(const std::string& source, const std::string& destination) {
-    // Neither replaces the other in one step, so an empty folder, or the file, goes first.
-    if (isFolder(source) != isFolder(destination) && !isInside(destination, source))
-        files().remove(destination.c_str());
-    if (files().rename(source.c_str(), destination.c_str()))
-        return files().syncEntry(destination.c_str());
-    const int error = errno;
-    const NN<BaseString> from = BaseString::stringWithText(source);
-    DebugManager::log(LogLevel::Info, "Error %s (%d) while trying to move path %S. Will try to copy instead",
-                      lastErrorText().c_str(), error, from);
-    return !isInside(destination, source) && !isInside(source, destination) &&
-           BaseFile::copyFile(from, BaseString::stringWithText(destination)) &&
-           BaseFile::deleteFile(from, BaseFile::DeleteContents);
+bool BaseFile::movePathOnDisk(const NN<BaseString>& source, const NN<BaseString>& destination) {
+    const std::string from(source->text()), to(destination->text());
+    const bool isOver = isInside(to, from), isUnder = isInside(from, to);
+    // A folder and a file don't replace each other in one step: what is in the way steps aside, and comes
+    // back when the move fails.
+    PN<BaseString> aside;
+    const Platform::FileStatus replaced = files().status(to.c_str());
+    if (replaced.mode && isFolder(from) != replaced.isDirectory() && !isOver) {
+        const auto names =
+            replaced.isDirectory() ? files().namesInFolder(to.c_str()) : std::vector<std::string>();
+        aside = temporarySibling(destination);
+        if (!names || !names->empty() || !files().rename(to.c_str(), aside->bytes()))
+            return false;
+    }
+
+    bool isMoved = files().rename(from.c_str(), to.c_str());
+    if (isMoved) {
+        isMoved = files().syncEntry(to.c_str());
+    } else {
+        const int error = errno;
+        DebugManager::log(LogLevel::Info,
+                          "Error %s (%d) while trying to move path %S. Will try to copy instead",
+                          lastErrorText().c_str(), error, source);
+        isMoved = !isOver && !isUnder && copyFile(source, destination) && deleteFile(source, DeleteContents);
+    }
+    if (aside && files().status(to.c_str()).mode)
+        files().remove(aside->bytes());
+    else if (aside)
+        files().rename(aside->bytes(), to.c_str());
+    return isMoved;
 }
-} // namespace
 
 bool BaseFile::movePath(const PN<BaseString>& source, const PN<BaseString>& destination) {
     if (!existsAtPath(source) || !destination)
         return false;
-    if (movePathOnDisk(pathOnDisk(source.nonNull()), pathOnDisk(destination.nonNull())))
+    if (movePathOnDisk(BaseString::stringWithText(pathOnDisk(source.nonNull())),
+                       BaseString::stringWithText(pathOnDisk(destination.nonNull()))))
         return true;
     DebugManager::log(LogLevel::Error, "%S -> %S: %s", source, destination, lastErrorText().c_str());
     return false;

@@ -1,8 +1,11 @@
 #include "Core/IO/FileTest.h"
+#include "Core/IO/StoragePaths.h"
 #include "Core/IO/TreeWalk.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/TestSupport.h"
 #include "Platform/FailingFiles.h"
+
+#include <ranges>
 
 namespace fs = std::filesystem;
 
@@ -107,6 +110,37 @@ TEST_F(BaseFileFoldersTest, movesOverWhatIsThere) {
             << source << " -> " << destination;
         EXPECT_EQ(tree(), left) << source << " -> " << destination;
     }
+}
+
+TEST_F(BaseFileFoldersTest, aFailedMoveLosesNothing) {
+    for (bool hasFailed = true; int step : std::views::iota(0)) {
+        fs::remove_all(folder_);
+        fs::create_directory(folder_);
+        write("folder/inner", "new");
+        write("file", "old");
+        bool isMoved = false;
+        {
+            const FailingFiles files(step);
+            isMoved = BaseFile::movePath(path("folder"), path("file"));
+            hasFailed = files.hasFailed();
+        }
+        const bool isReplaced = fs::exists(folder_ / "file/inner");
+        EXPECT_TRUE(isReplaced || !isMoved) << step;
+        EXPECT_EQ(read(isReplaced ? "file/inner" : "folder/inner"), "new") << step;
+        EXPECT_TRUE(isReplaced || read("file") == "old") << step << ": " << tree();
+        if (!hasFailed)
+            break;
+    }
+}
+
+TEST_F(BaseFileFoldersTest, privateFoldersAreTheUsersOwn) {
+    const PN<BaseString> folder = BaseFile::createPrivateTemporaryFolder();
+    ASSERT_TRUE(folder);
+    EXPECT_EQ(BaseFile::statModeAtPath(folder) & 0777, 0700u);
+    BaseFile::deleteFile(folder);
+    StoragePaths::setPathForKey(path("private/deep"), "test_private"_S);
+    EXPECT_EQ(BaseFile::statModeAtPath(path("private")) & 0777, 0700u);
+    EXPECT_EQ(BaseFile::statModeAtPath(path("private/deep")) & 0777, 0700u);
 }
 
 TEST_F(BaseFileFoldersTest, movesByCopyingWhereItCannotRename) {

@@ -141,6 +141,15 @@ TEST_F(BaseFileTest, keepsTheOldFileOrTheNewOneWhateverFails) {
             }
 }
 
+TEST_F(BaseFileTest, leavesNothingBehindWhenItsFunctionThrows) {
+    write("file", "old");
+    EXPECT_THROW(
+        BaseFile::replaceContents(path("file"), nullptr, [](BaseFile&) -> bool { throw IOException(); }),
+        IOException);
+    EXPECT_EQ(tree(), "file ");
+    EXPECT_EQ(read("file"), "old");
+}
+
 TEST_F(BaseFileTest, reportsSuccessOnlyOnceTheFileOutlivesAPowerCut) {
     FailingFiles files(1000);
     EXPECT_TRUE(BaseFile::writeBufferAtomically(path("file"), BaseBuffer::bufferWithBytes("new", 3),

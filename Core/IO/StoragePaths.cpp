@@ -6,6 +6,8 @@
 #include "Platform/Files.h"
 
 namespace {
+constexpr uint32_t ownerOnly = Platform::Files::privateFolder; // dives tell where people are, and with whom
+
 constinit LazyStaticPointer<BaseDictionary> paths([] {
     return BaseDictionary::dictionaryWithKeysAndValues(
         {{"sp_path_key_temp", Platform::temporaryFolder().c_str()}});
@@ -18,7 +20,7 @@ NN<BaseString> defaultPathForKey(const NN<BaseString>& key) {
         return BaseString::emptyString();
     }
     const NN<BaseString> path = root->stringByAppendingPathComponent(key);
-    BaseFile::createDirectoryAtPath(path, true);
+    BaseFile::createDirectoryAtPath(path, true, ownerOnly);
     return path;
 }
 } // namespace
@@ -27,7 +29,8 @@ void StoragePaths::setPathForKey(const NN<BaseString>& path, const NN<BaseString
     paths.get()->setObjectForKey(path, key);
     if (!BaseFile::existsAtPath(path))
         BaseFile::createDirectoryAtPath(
-            path->pathExtension()->length() ? path->stringByDeletingLastPathComponent() : path, true);
+            path->pathExtension()->length() ? path->stringByDeletingLastPathComponent() : path, true,
+            ownerOnly);
 }
 
 NN<BaseString> StoragePaths::getPathForKey(const NN<BaseString>& key) {

@@ -6,7 +6,7 @@
 
 #include <mutex>
 
-class BaseColor;
+class SyncLibrary;
 
 // A named group of operations that the host calls: {"target": "Tides", "api": "near", "parameters": {...}}. A
 // subclass adds their handlers in registerAPIs; it is built once, registered with HeadlessInterfaceAPIManager
@@ -34,6 +34,8 @@ protected:
     // A second handler of a name replaces the first.
     using Handler = void(ApiHandlerContext&);
     void addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler);
+    // The six operations by which a host synchronises a library that lives as long as the target.
+    void addSyncAPIs(SyncLibrary& library, void (*notifyDidChange)());
 
 private:
     const Owned<BaseString> name_;

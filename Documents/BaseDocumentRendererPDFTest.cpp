@@ -224,6 +224,39 @@ TEST_F(BaseDocumentRendererPDFTest, writesTextInFontsThatThereAre) {
     EXPECT_THAT(output("pdffonts page.pdf"), HasSubstr("+OpenSans "));
 }
 
+// People write in any language, whatever font the layout names. Other programs can read the texts, and find
+// nothing to complain about.
+TEST_F(BaseDocumentRendererPDFTest, takesCharactersThatAFontLacksFromAnother) {
+    const std::filesystem::path fonts = "/usr/share/fonts/truetype";
+    std::filesystem::copy(fonts / "nanum/NanumBarunGothic.ttf", folder_ / "HalcyraKO-Regular.ttf");
+    std::filesystem::copy(fonts / "lxgw-wenkai/LXGWWenKai-Bold.ttf", folder_ / "HalcyraCJK-Bold.ttf");
+    std::filesystem::copy(fonts / "dejavu/DejaVuSans.ttf", folder_);
+    std::filesystem::copy(fonts / "open-sans/OpenSans-Regular.ttf", folder_);
+    BaseDocumentItem::setResourceDirectory(path(""));
+    const std::pair<const char*, const char*> rows[] = {{"HalcyraKO-Regular.ttf", "Récif→Žut"},
+                                                        {"OpenSans-Regular.ttf", "West→"},
+                                                        {"OpenSans-Regular.ttf", "青の洞窟"},
+                                                        {"OpenSans-Regular.ttf", "한국어"},
+                                                        {"Helvetica", "Čáp→"}};
+    ASSERT_TRUE(render([&](BaseDocumentPage& page) {
+        double y = 700;
+        for (const auto& [fontName, written] : rows) {
+            page.setFont(font(BaseString::stringWithBytes(fontName), 12));
+            page.drawTextInRect(BaseString::stringWithBytes(written), TextAlignment::right,
+                                {50, y -= 20, 450, 20});
+        }
+    }));
+    const std::map<std::string, Box> boxes = words();
+    EXPECT_EQ(read("errors"), "");
+    for (const auto& [fontName, written] : rows) {
+        ASSERT_TRUE(boxes.contains(written)) << written << " in " << text();
+        EXPECT_NEAR(boxes.at(written).right, 500, 0.5) << written; // measured as it was drawn
+    }
+    const std::string fontList = output("pdffonts page.pdf");
+    for (const char* name : {"DejaVuSans", "LXGWWenKai", "NanumBarunGothic"})
+        EXPECT_THAT(fontList, HasSubstr(name));
+}
+
 // In Courier 10 every character is 6 pt wide.
 TEST_F(BaseDocumentRendererPDFTest, placesLinesOfText) {
     ASSERT_TRUE(render([](BaseDocumentPage& page) {

@@ -50,6 +50,7 @@ private:
     void applyFillColor(const BaseColor& color);
     void applyOpacity(float fillAlpha);
     void applyFont(const BaseDocumentFont& font);
+    void showText(std::u16string_view text);
     Line lineAt(std::u16string_view text, size_t begin, const PDFFont& font, double size, double width);
 
     PDFDocument& document_;

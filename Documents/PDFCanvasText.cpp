@@ -34,8 +34,8 @@ public:
     TextObject& operator=(const TextObject&) = delete;
 
     void show(std::u16string_view text, DocumentPoint start) const {
-        HPDF_Page_TextOut(canvas_.page_, pdfNumber(start.x), pdfNumber(start.y),
-                          canvas_.state_.font->encode(text).c_str());
+        HPDF_Page_TextOut(canvas_.page_, pdfNumber(start.x), pdfNumber(start.y), ""); // only moves there
+        canvas_.showText(text);
     }
 
 private:
@@ -61,6 +61,24 @@ void PDFCanvas::applyFont(const BaseDocumentFont& font) {
         state_.fontSize = font.size();
     }
     document_.forgetError();
+}
+
+// From where the text stands, each run of characters in the font that has them.
+void PDFCanvas::showText(std::u16string_view text) {
+    const PDFFont* current = state_.font;
+    const auto use = [&](const PDFFont* font) {
+        if (font != current)
+            HPDF_Page_SetFontAndSize(page_, font->handle(), pdfNumber(state_.fontSize));
+        current = font;
+    };
+    for (size_t begin = 0, end = 0; begin < text.size(); begin = end) {
+        const PDFFont& font = state_.font->fontFor(text[begin]);
+        while (end < text.size() && &state_.font->fontFor(text[end]) == &font)
+            ++end;
+        use(&font);
+        HPDF_Page_ShowText(page_, font.encode(text.substr(begin, end - begin)).c_str());
+    }
+    use(state_.font);
 }
 
 // Measuring
@@ -244,5 +262,5 @@ void PDFCanvas::rotatedText(const NN<BaseString>& text, TextAlignment alignment,
     HPDF_Page_SetTextMatrix(page_, pdfNumber(cosine), pdfNumber(sine), pdfNumber(-sine), pdfNumber(cosine),
                             pdfNumber(point.x + along * cosine + below * sine),
                             pdfNumber(point.y + along * sine - below * cosine));
-    HPDF_Page_ShowText(page_, state_.font->encode(characters).c_str());
+    showText(characters);
 }

@@ -10,11 +10,12 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdio>
 
 // Fonts
 
-PDFFont::PDFFont(HPDF_Font font, HPDF_Encoder encoding)
-    : font_(font), top_(static_cast<double>(HPDF_Font_GetBBox(font).top) / 1000),
+PDFFont::PDFFont(PDFDocument& document, HPDF_Font font, HPDF_Encoder encoding)
+    : document_(document), font_(font), top_(static_cast<double>(HPDF_Font_GetBBox(font).top) / 1000),
       bottom_(static_cast<double>(HPDF_Font_GetBBox(font).bottom) / 1000), widths_(0x10000, -1) {
     if (HPDF_Encoder_GetType(encoding) != HPDF_ENCODER_TYPE_SINGLE_BYTE)
         return;
@@ -23,10 +24,24 @@ PDFFont::PDFFont(HPDF_Font font, HPDF_Encoder encoding)
     std::ranges::replace(upperHalf_, u'€', u'¤'); // which readers of PDF files show in its place
 }
 
+bool PDFFont::has(char16_t character) const {
+    if (!upperHalf_.empty())
+        return character < 0x80 || upperHalf_.find(character) != std::u16string::npos;
+    return HPDF_TTFontDef_GetGlyphid(static_cast<HPDF_FontAttr>(font_->attr)->fontdef, character) != 0;
+}
+
+const PDFFont& PDFFont::fontFor(char16_t character) const {
+    if (character < 0x80 || has(character))
+        return *this;
+    const PDFFont* const fallback = document_.fallbackFor(character);
+    return fallback ? *fallback : *this;
+}
+
 double PDFFont::width(char16_t character) const {
     int16_t& width = widths_[character];
     if (width < 0)
-        width = static_cast<int16_t>(std::max(0, HPDF_Font_GetUnicodeWidth(font_, character)));
+        width =
+            static_cast<int16_t>(std::max(0, HPDF_Font_GetUnicodeWidth(fontFor(character).font_, character)));
     return width / 1000.0;
 }
 
@@ -45,8 +60,7 @@ std::u16string PDFFont::charactersOf(const NN<BaseString>& text) const {
         const auto unit = static_cast<char16_t>(character);
         if (character < ' ' && character != '\n' && character != '\r')
             characters += u' ';
-        else if (character < 0x80 ||
-                 (upperHalf_.empty() ? character <= 0xFFFF : upperHalf_.find(unit) != std::u16string::npos))
+        else if (character <= 0xFFFF && (upperHalf_.empty() || fontFor(unit).has(unit)))
             characters += unit;
         else
             characters += u'?';
@@ -109,6 +123,17 @@ const PDFFont& PDFDocument::fontNamed(const NN<BaseString>& name) {
     return font->second;
 }
 
+// All of them lie beside the layouts. Where one doesn't, Helvetica stands in its place.
+const PDFFont* PDFDocument::fallbackFor(char16_t character) {
+    for (const NN<BaseString>& name :
+         {"DejaVuSans.ttf"_S, "HalcyraCJK-Bold.ttf"_S, "HalcyraKO-Regular.ttf"_S}) {
+        const PDFFont& font = fontNamed(name);
+        if (font.has(character))
+            return &font;
+    }
+    return nullptr;
+}
+
 const char* PDFDocument::loadTrueType(const NN<BaseString>& name) {
     const PN<BaseString> path = BaseDocumentItem::resolveResourcePath(name);
     const PN<BaseMutableBuffer> contents = BaseFile::readContentsAtPath(path);
@@ -116,6 +141,33 @@ const char* PDFDocument::loadTrueType(const NN<BaseString>& name) {
         return nullptr;
     return HPDF_LoadTTFontFromFile(document_, BaseFile::osPath(path.nonNull())->bytes(), HPDF_TRUE);
 }
+
+namespace {
+// Texts are written as UTF-16, which readers need to know to find and copy them. What libharu says about it
+// is in the form of another table, and readers complain. A range may change only the last byte.
+void correctUnicodeMap(HPDF_Font font) {
+    const HPDF_Dict map = static_cast<HPDF_FontAttr>(font->attr)->cmap_stream;
+    if (!map)
+        return;
+    std::string text = "/CIDInit /ProcSet findresource begin\n12 dict begin\nbegincmap\n"
+                       "/CIDSystemInfo << /Registry (Adobe) /Ordering (UCS) /Supplement 0 >> def\n"
+                       "/CMapName /UTF-8 def\n/CMapType 2 def\n"
+                       "1 begincodespacerange\n<0000> <FFFF>\nendcodespacerange\n";
+    constexpr int rangesInBlock = 64; // at most 100 are allowed
+    for (int high = 0; high < 256; ++high) {
+        if (high % rangesInBlock == 0)
+            text += std::to_string(rangesInBlock) + " beginbfrange\n";
+        std::array<char, 32> range;
+        std::snprintf(range.data(), range.size(), "<%02X00> <%02XFF> <%02X00>\n", high, high, high);
+        text += range.data();
+        if (high % rangesInBlock == rangesInBlock - 1)
+            text += "endbfrange\n";
+    }
+    text += "endcmap\nCMapName currentdict /CMap defineresource pop\nend\nend\n";
+    HPDF_MemStream_FreeData(map->stream);
+    HPDF_Stream_WriteStr(map->stream, text.c_str());
+}
+} // namespace
 
 PDFFont PDFDocument::loadFont(const NN<BaseString>& name) {
     const FontKey key =
@@ -127,14 +179,16 @@ PDFFont PDFDocument::loadFont(const NN<BaseString>& name) {
                           "Attempt to load font %S but it is not available in resources. Will default to %s",
                           name, fallback.name);
     } else {
-        if (const HPDF_Font font = HPDF_GetFont(document_, key.name, key.encoding))
-            return PDFFont(font, HPDF_GetEncoder(document_, key.encoding));
+        if (const HPDF_Font font = HPDF_GetFont(document_, key.name, key.encoding)) {
+            correctUnicodeMap(font);
+            return PDFFont(*this, font, HPDF_GetEncoder(document_, key.encoding));
+        }
         DebugManager::log(LogLevel::Error,
                           "An arror occured while trying to load font %S. Will default to %s", name,
                           fallback.name);
     }
     forgetError();
-    return PDFFont(HPDF_GetFont(document_, fallback.name, fallback.encoding),
+    return PDFFont(*this, HPDF_GetFont(document_, fallback.name, fallback.encoding),
                    HPDF_GetEncoder(document_, fallback.encoding));
 }
 

@@ -15,15 +15,17 @@
 class BaseDocumentPage;
 class BaseDocumentRenderer;
 class BaseImage;
+class PDFDocument;
 
-// A font of an open document. All lengths are those at a size of 1 pt.
+// A font of an open document. All lengths are those at a size of 1 pt. Characters that it lacks are measured
+// and drawn in another font of the document that has them.
 //
 // Texts are measured and written as UTF-16 with one unit for each character, so that an index is a count of
 // characters.
 class PDFFont {
 public:
     // In an encoding of single bytes, its characters are all that the font can show.
-    PDFFont(HPDF_Font font, HPDF_Encoder encoding);
+    PDFFont(PDFDocument& document, HPDF_Font font, HPDF_Encoder encoding);
 
     HPDF_Font handle() const { return font_; }
     double top() const { return top_; } // of the tallest character above the baseline
@@ -31,11 +33,16 @@ public:
     double width(char16_t character) const;
     double width(std::u16string_view text) const;
 
-    // What the font has no place for becomes '?', and control characters other than line ends become blanks.
+    bool has(char16_t character) const;
+    const PDFFont& fontFor(char16_t character) const; // itself for what no font has
+
+    // What no font has a place for becomes '?', and control characters other than line ends become blanks.
     std::u16string charactersOf(const NN<BaseString>& text) const;
-    std::string encode(std::u16string_view text) const; // for libharu
+    std::string
+    encode(std::u16string_view text) const; // for libharu; of characters that the font shows itself
 
 private:
+    PDFDocument& document_;
     HPDF_Font font_;
     std::u16string upperHalf_; // the characters of the bytes from 0x80 on; empty for a Unicode font
     double top_, bottom_;
@@ -59,6 +66,7 @@ public:
 
     // Helvetica in place of a font that can't be had.
     const PDFFont& fontNamed(const NN<BaseString>& name);
+    const PDFFont* fallbackFor(char16_t character);     // null for what no font has
     HPDF_Image imageOf(const BaseDocumentImage& image); // null when it can't be read
     HPDF_ExtGState opacity(float fillAlpha, float strokeAlpha);
     Platform::LineBreaks& lineBreaks() { return lineBreaks_; }

@@ -40,7 +40,8 @@ public:
 
     // Resources: the engine's read-only data. An entry of exactly that name comes first, when the host's
     // program file ends with a zip archive, then a file that was built into the library, then one below the
-    // path of sp_path_key_resources; the case of their names doesn't matter. Null when there is none.
+    // path of sp_path_key_resources, or beside it and in "Templates" there when it is the library's own; the
+    // case of their names doesn't matter. Null when there is none.
     static PN<BaseBuffer> bufferFromResource(const PN<BaseString>& name);
     static PN<BaseString> stringFromResource(const PN<BaseString>& name);
     // Read-only, whatever the SQLMode says.

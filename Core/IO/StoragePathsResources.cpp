@@ -16,18 +16,33 @@ constinit LazyStaticPointer<BaseUnzip> hostArchive([] {
 });
 constinit std::mutex hostArchiveReading; // moves the archive's current entry
 
-PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
+// The path of the resources is that of the library: its files lie beside it, and layouts with their fonts in
+// a folder of their own.
+std::vector<NN<BaseString>> resourceFolders() {
     const NN<BaseString> resources = StoragePaths::resourcesDirectory();
     if (!resources->length())
+        return {};
+    if (!BaseFile::isFileAtPath(resources))
+        return {resources};
+    const NN<BaseString> folder = resources->stringByDeletingLastPathComponent();
+    return {folder, folder->stringByAppendingPathComponent("Templates")};
+}
+
+PN<BaseString> fileInResourcesFolder(const NN<BaseString>& name) {
+    // A name stays within the folders, which lie beside the library of any host.
+    if (BaseString::stringWithFormat("/%S/", name)->text().find("/../") != std::string_view::npos)
         return nullptr;
-    const NN<BaseString> path = resources->stringByAppendingPathComponent(name);
-    if (BaseFile::existsAtPath(path))
-        return path;
-    const NN<BaseString> folder = path->stringByDeletingLastPathComponent();
-    for (const NN<BaseString>& other :
-         BaseStringArray::items(BaseFile::listFilesWithExtensions(folder, nullptr)))
-        if (other->compareCaseInsensitive(path->lastPathComponent()) == 0)
-            return folder->stringByAppendingPathComponent(other);
+    for (const NN<BaseString>& resources : resourceFolders()) {
+        const NN<BaseString> path = resources->stringByAppendingPathComponent(name);
+        if (BaseFile::isFileAtPath(path))
+            return path;
+        const NN<BaseString> folder = path->stringByDeletingLastPathComponent();
+        for (const NN<BaseString>& other :
+             BaseStringArray::items(BaseFile::listFilesWithExtensions(folder, nullptr))) {
+            if (other->compareCaseInsensitive(path->lastPathComponent()) == 0)
+                return folder->stringByAppendingPathComponent(other);
+        }
+    }
     return nullptr;
 }
 

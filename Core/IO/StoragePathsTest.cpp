@@ -65,6 +65,16 @@ TEST_F(StoragePathsTest, findsResourcesByName) {
     for (const auto& [name, text] : cases)
         EXPECT_EQ(StoragePaths::stringFromResource(BaseString::stringWithBytes(name))->text(), text) << name;
     EXPECT_FALSE(StoragePaths::bufferFromResource("missing"_S));
+
+    // The engine names its own library: files lie beside it, and layouts in a folder there.
+    write("lib/engine.so", "");
+    write("lib/Sites.json", "[1]");
+    write("lib/Templates/Table.json", "[2]");
+    StoragePaths::setPathForKey(path("lib/engine.so"), "sp_path_key_resources"_S);
+    EXPECT_EQ(StoragePaths::stringFromResource("SITES.JSON"_S)->text(), "[1]");
+    EXPECT_EQ(StoragePaths::stringFromResource("TABLE.JSON"_S)->text(), "[2]");
+    EXPECT_FALSE(StoragePaths::bufferFromResource("../resources/Tides.json"_S));
+
     const LogCapture log;
     EXPECT_FALSE(StoragePaths::filePathFromResource(""_S) || StoragePaths::filePathFromResource(nullptr));
     EXPECT_NE(log.text().find("Empty resource name."), std::string::npos);

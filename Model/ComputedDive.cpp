@@ -130,45 +130,38 @@ double ComputedDive::getRequiredVolumeForGases(const NN<BaseArray>& gases) const
 }
 
 bool ComputedDive::isComputed() const {
-    for (const auto& message : BaseValidationResults::Messages::items(getIssuesInOrder()))
-        if (message->severity() == ValidationSeverity::Error &&
-            (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL"))
-            return false;
-    return true;
+    return std::ranges::none_of(getIssues(), &DiveIssue::isRefusal);
 }
 
 NN<BaseStringArray> ComputedDive::getInstructionErrors() const {
-    const NN<BaseStringArray> texts = makeObject<BaseStringArray>();
-    ValidationSeverity severity;
-    for (const auto& message : BaseValidationResults::Messages::items(getIssues(severity)))
-        if (message->severity() == ValidationSeverity::Error && message->key()->text() == "INSTRUCTION")
-            texts->addObject(message->message());
-    return texts;
+    const NN<BaseStringArray> reasons = makeObject<BaseStringArray>();
+    for (const DiveIssue& issue : getIssues())
+        if (issue.code == IssueCode::Instruction)
+            reasons->addObject(issue.reason);
+    return reasons;
 }
 
 // Warnings
 
 void ComputedDive::getWarnings() {
-    const auto warnOfCNS = [&](double cns, const char* dives) {
-        constexpr double high = 0.8, critical = 1;
-        if (cns > high)
-            addIssueWithText(cns > critical ? ValidationSeverity::Error : ValidationSeverity::Warning,
-                             BaseString::stringWithFormat("%s_CNS_%s|(%.1f %%)", dives,
-                                                          cns > critical ? "CRITICALLY_HIGH" : "HIGH",
-                                                          cns * 100));
+    const auto warnOfCNS = [&](double cns, IssueCode high, IssueCode critical) {
+        if (cns > 0.8)
+            addIssue({.severity = cns > 1 ? ValidationSeverity::Error : ValidationSeverity::Warning,
+                      .code = cns > 1 ? critical : high,
+                      .value = BaseString::stringWithFormat("(%.1f %%)", cns * 100)});
     };
-    const auto warnOfOTU = [&](double otu, const char* dives) {
-        constexpr double high = 300, critical = 850;
-        if (otu > high)
-            addIssueWithText(otu > critical ? ValidationSeverity::Error : ValidationSeverity::Info,
-                             BaseString::stringWithFormat("%s_OTU_%s|(%.0f)", dives,
-                                                          otu > critical ? "CRITICALLY_HIGH" : "HIGH", otu));
+    const auto warnOfOTU = [&](double otu, IssueCode high, IssueCode critical) {
+        if (otu > 300)
+            addIssue({.severity = otu > 850 ? ValidationSeverity::Error : ValidationSeverity::Info,
+                      .code = otu > 850 ? critical : high,
+                      .value = BaseString::stringWithFormat("(%.0f)", otu)});
     };
-    warnOfCNS(getCNSThisDive(), "THIS_DIVE");
-    warnOfCNS(getCNSEndOfDive(), "ALL_DIVES");
-    warnOfOTU(getOTUThisDive(), "THIS_DIVE");
+    using enum IssueCode;
+    warnOfCNS(getCNSThisDive(), CNSThisDiveHigh, CNSThisDiveCritical);
+    warnOfCNS(getCNSEndOfDive(), CNSAllDivesHigh, CNSAllDivesCritical);
+    warnOfOTU(getOTUThisDive(), OTUThisDiveHigh, OTUThisDiveCritical);
     if (otuAtStart_ > 0)
-        warnOfOTU(getOTUEndOfDive(), "ALL_DIVES");
+        warnOfOTU(getOTUEndOfDive(), OTUAllDivesHigh, OTUAllDivesCritical);
 
     PN<GasBlend> previousGas;
     for (const auto& phase : Phases::items(phases_)) {
@@ -204,6 +197,8 @@ NN<Tissues> decodeTissues(const NN<BaseDictionary>& dictionary, KeyRef key) {
 bool ComputedDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     identifier_ = BaseDictionary::stringForKeyWithDefault(dictionary, "identifier", "NORMAL"_S);
     decodeArrayInto(phases_, dictionary, "dive_phases", *makeObject<Phase>());
+    for (const auto& phase : Phases::items(phases_))
+        phase->setUnitsMode(getUnitsMode());
     decodeArrayInto(gasRequired_, dictionary, "gas_required", *makeObject<RequiredGasVolume>());
     tissuesAtStart_ = decodeTissues(dictionary, "tissue_compartments_start_of_dive");
     tissuesAtEnd_ = decodeTissues(dictionary, "tissue_compartments_end_of_dive");

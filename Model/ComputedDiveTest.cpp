@@ -18,9 +18,10 @@ NN<Phase> phase(const Phase::Segment& segment, const char* gas = "Air", double s
 // "2 PPO2_TOO_HIGH (1.50) DURING_LEVEL, …": severities and texts in their order.
 std::string issuesOf(const DiveModelObjectAbstract& object) {
     std::string text;
-    for (const auto& message : BaseValidationResults::Messages::items(object.getIssuesInOrder()))
-        text += (text.empty() ? "" : ", ") + std::to_string(static_cast<int>(message->severity())) + " " +
-                std::string(message->message()->stringByTrimmingWhitespace()->text());
+    for (const DiveIssue& issue : object.getIssues())
+        text +=
+            (text.empty() ? "" : ", ") + std::to_string(static_cast<int>(issue.severity)) + " " +
+            std::string(issue.toMessage(UnitsMode::Metric)->message()->stringByTrimmingWhitespace()->text());
     return text;
 }
 

@@ -1,54 +1,29 @@
 #include "Model/DiveModelObjectAbstract.h"
 
-#include "Core/Utility/FoundationHooks.h"
-#include "Model/CompositeUnit.h"
-
-// Issues
-
-NN<BaseValidationResults::Messages> DiveModelObjectAbstract::getIssues(ValidationSeverity& severity) const {
-    severity = issues_ ? issues_->maxSeverity() : ValidationSeverity::Ok;
-    if (issues_)
-        return issues_->sortedMessages();
-    return makeObject<BaseValidationResults::Messages>();
-}
-
-void DiveModelObjectAbstract::addIssue(const NN<BaseValidationMessage>& message) {
-    if (!issues_)
-        issues_ = makeObject<BaseValidationResults>();
-    issues_->addMessage(message);
-}
-
-namespace {
-// "(42.5 m)" in the given units; any other argument in the reader's language.
-NN<BaseString> argumentText(const NN<BaseString>& argument, UnitsMode mode) {
-    if (!argument->hasPrefix("(") || !argument->hasSuffix(" m)"))
-        return FoundationHooks::localize(argument);
-    const double metres = BaseString::doubleValue(argument->stringByReplacingRegex("[^\\d.-]"_S, ""), 0);
-    return CompositeUnit::depth(metres)->formatWithUnit(mode);
-}
-} // namespace
-
-void DiveModelObjectAbstract::addIssueWithText(ValidationSeverity severity, const NN<BaseString>& text) {
-    FormatBuffer message;
-    for (const auto& component : BaseStringArray::items(text->componentsSeparatedByString("|")))
-        message.appendFormat("%S ", argumentText(component, unitsMode_));
-    addIssue(makeObject<BaseValidationMessage>(severity, text, message.makeString()));
-}
-
 // Storing
 
 bool DiveModelObjectAbstract::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     const PN<BaseDictionary> issues = BaseDictionary::dictionaryForKey(dictionary, "issues");
     if (!issues)
         return true;
-    issues_ = makeObject<BaseValidationResults>();
-    return issues_->decodeFromDictionary(issues);
+    const auto stored = makeObject<BaseValidationResults>();
+    if (!stored->decodeFromDictionary(issues))
+        return false;
+    issues_.clear();
+    for (const auto& message : BaseValidationResults::Messages::items(stored->messages()))
+        if (std::optional<DiveIssue> issue = DiveIssue::fromMessage(*message))
+            issues_.push_back(std::move(*issue));
+    return true;
 }
 
 NN<BaseDictionary> DiveModelObjectAbstract::saveToDictionary() const {
     const NN<BaseDictionary> result = makeObject<BaseDictionary>();
-    if (issues_)
-        result->setObjectForKey(issues_->encodeToDictionary(), "issues");
+    if (issues_.empty())
+        return result;
+    const auto stored = makeObject<BaseValidationResults>();
+    for (const DiveIssue& issue : issues_)
+        stored->addMessage(issue.toMessage(unitsMode_));
+    result->setObjectForKey(stored->encodeToDictionary(), "issues");
     return result;
 }
 

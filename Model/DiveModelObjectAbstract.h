@@ -1,14 +1,13 @@
 #pragma once
 
-#include "Core/Utility/BaseValidationResults.h"
-#include "Model/UnitsMode.h"
+#include "Model/DiveIssue.h"
+
+#include <vector>
 
 // The base of every object of the dive model: what a plan is made of and what comes out of it. Stored as a
 // dictionary in which every key has a default. It collects issues while it is computed or checked.
 //
-// Physical values are stored as {"value": 30, "type": "distance"} in SI units, enumerations by name. A
-// message key may carry arguments behind '|'; one of the form "(42.5 m)" is a depth, which the text shows in
-// the reader's units.
+// Physical values are stored as {"value": 30, "type": "distance"} in SI units, enumerations by name.
 //
 // One thread uses an object at a time.
 class DiveModelObjectAbstract : public BaseSerializableModuleAbstract {
@@ -23,14 +22,9 @@ public:
     // The name under which the object is stored. Throws UnexpectedNullException for a class without one.
     virtual NN<BaseString> getSerializationName() const;
 
-    // The issues, the worst first, and how bad that is; an empty array without any.
-    NN<BaseValidationResults::Messages> getIssues(ValidationSeverity& severity) const;
-    PN<BaseValidationResults::Messages> getIssuesInOrder() const { // as they were added; null without any
-        return issues_ ? PN<BaseValidationResults::Messages>(issues_->messages()) : nullptr;
-    }
-    void addIssue(const NN<BaseValidationMessage>& message);
-    // From a message key with arguments. The text shows depths in the object's units.
-    void addIssueWithText(ValidationSeverity severity, const NN<BaseString>& text);
+    // As they were added.
+    const std::vector<DiveIssue>& getIssues() const { return issues_; }
+    void addIssue(DiveIssue issue) { issues_.push_back(std::move(issue)); }
 
     // A file in the folder, named after the object.
     bool loadFromJSONFile(const NN<BaseString>& directory);
@@ -90,6 +84,6 @@ public:
     static void setValidationError(const Dictionary& errors, const NN<BaseString>& text, KeyRef key);
 
 private:
-    Owned<BaseValidationResults> issues_; // made with the first message
+    std::vector<DiveIssue> issues_;
     UnitsMode unitsMode_ = UnitsMode::Metric;
 };

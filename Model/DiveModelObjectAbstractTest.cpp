@@ -40,21 +40,45 @@ TEST(DiveModelObjectAbstractTest, saysWhatIsOutOfRange) {
     EXPECT_EQ(text(), "Missing value");
 }
 
-TEST(DiveModelObjectAbstractTest, messagesShowDepthsInTheUnitsOfTheirObject) {
+TEST(DiveModelObjectAbstractTest, readsBackTheIssuesThatItStores) {
     BaseAutoreleasePool pool;
+    using enum ValidationSeverity;
+    const struct {
+        DiveIssue issue;
+        const char* key;
+        const char* message;
+        const char* printed; // beside the schedule, which shows the place
+    } rows[] = {
+        {{Info, IssueCode::NarcoticDepth, {}, "(42.5 m)"_S, IssuePlace::EndOfDescent},
+         "END_OVER_THAN|(42.5 m)|END_OF_DESCENT",
+         "END_OVER_THAN 139 ft END_OF_DESCENT ",
+         "END_OVER_THAN 139 ft"},
+        {{Error, IssueCode::GasInsufficient, "Nitrox 50"_S, "(-12 cuft)"_S},
+         "GAS_INSUFFICIENT|Nitrox 50|(-12 cuft)",
+         "GAS_INSUFFICIENT Nitrox 50 (-12 cuft) ",
+         "GAS_INSUFFICIENT Nitrox 50 (-12 cuft)"},
+        {{.code = IssueCode::Model, .reason = "MODEL_NO_HELIUM"_S},
+         "MODEL",
+         "MODEL_NO_HELIUM",
+         "MODEL_NO_HELIUM"},
+    };
     const auto object = makeObject<DiveModelObjectAbstract>();
     object->setUnitsMode(UnitsMode::Imperial);
     EXPECT_EQ(BaseDictionary::count(object->encodeToDictionary()), 0u);
-    object->addIssueWithText(ValidationSeverity::Info, "DEEP|(42.5 m)|(5 ft)"_S);
-    object->addIssueWithText(ValidationSeverity::Error, "LATE"_S);
+    for (const auto& row : rows)
+        object->addIssue(row.issue);
 
     const auto again = makeObject<DiveModelObjectAbstract>();
     EXPECT_TRUE(again->decodeFromDictionary(object->encodeToDictionary()));
     EXPECT_TRUE(again->loadFromDictionary(makeObject<BaseDictionary>())); // which leaves them
-    auto severity = ValidationSeverity::Ok;
-    const auto issues = again->getIssues(severity);
-    EXPECT_EQ(severity, ValidationSeverity::Error);
-    const auto message = BaseValidationResults::Messages::objectAtIndex(issues, 1); // the worst comes first
-    EXPECT_EQ(message->key()->text(), "DEEP|(42.5 m)|(5 ft)");
-    EXPECT_EQ(message->message()->text(), "DEEP 139 ft (5 ft) ");
+    ASSERT_EQ(again->getIssues().size(), std::size(rows));
+    for (size_t i = 0; i < std::size(rows); ++i) {
+        const DiveIssue& issue = again->getIssues()[i];
+        const auto message = issue.toMessage(UnitsMode::Imperial);
+        EXPECT_EQ(issue.severity, rows[i].issue.severity);
+        EXPECT_EQ(message->key()->text(), rows[i].key);
+        EXPECT_EQ(message->message()->text(), rows[i].message);
+        EXPECT_EQ(issue.text(UnitsMode::Imperial)->text(), rows[i].printed);
+    }
+    EXPECT_FALSE(DiveIssue::fromMessage(*makeObject<BaseValidationMessage>(Info, "LATE"_S, "Late"_S)));
 }

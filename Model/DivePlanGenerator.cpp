@@ -164,10 +164,10 @@ void DivePlanGenerator::computeBailoutPlans() {
         const ModelScope scope(*parameters_);
         parameters_->setDecompressionModel(DecompressionModel::ZH16C);
         if (const PN<ComputedDive> plan = computeBailoutPlan(GradientFactors::Planned))
-            plan->addIssueWithText(ValidationSeverity::Info,
-                                   BaseString::stringWithFormat("BAILOUT_BUHLMANN|(GF %d/%d)",
-                                                                std::lround(low * 100),
-                                                                std::lround(high * 100)));
+            plan->addIssue({.severity = ValidationSeverity::Info,
+                            .code = IssueCode::BailoutWithBuhlmann,
+                            .value = BaseString::stringWithFormat("(GF %d/%d)", std::lround(low * 100),
+                                                                  std::lround(high * 100))});
     } else {
         computeBailoutPlan(GradientFactors::Planned);
     }
@@ -238,32 +238,33 @@ NN<BaseDictionary> DivePlanGenerator::getResultDictionary() const {
 // The longest bottom time
 
 namespace {
-// What keeps a plan from being dived, by the first of its messages that says so. Most of them count for the
+// What keeps a plan from being dived, by the first of its issues that does so. Most of them count for the
 // plan itself only, not for its variants.
 PN<BaseDictionary> blockingIssueOf(const ComputedDive& plan, bool isMainPlan) {
-    struct Kind {
-        const char* key;
-        const char* name;
-        bool namesGas;
-        bool countsForVariants;
-    };
-    constexpr Kind kinds[] = {
-        {"GAS_INSUFFICIENT", "GAS", true, false},        {"BELOW_ROCK_BOTTOM", "ROCK_BOTTOM", true, false},
-        {"_CNS_CRITICALLY_HIGH", "CNS", false, false},   {"_OTU_CRITICALLY_HIGH", "OTU", false, false},
-        {"BAILOUT_INSUFFICIENT", "BAILOUT", true, true},
+    const auto blocks = [](const char* kind, const PN<BaseString>& gas = nullptr) {
+        return BaseDictionary::dictionaryWithKeysAndValues({{"kind", kind}, {"gas", gas}});
     };
     if (isMainPlan && !plan.isComputed())
-        return BaseDictionary::dictionaryWithKeysAndValues({{"kind", "NONE"}});
-    for (const auto& message : BaseValidationResults::Messages::items(plan.getIssuesInOrder())) {
-        const NN<BaseString> key = message->key();
-        for (const Kind& kind : kinds)
-            if ((isMainPlan || kind.countsForVariants) &&
-                key->text().find(kind.key) != std::string_view::npos) {
-                const PN<BaseString> gas =
-                    BaseStringArray::objectAtIndex(key->componentsSeparatedByString("|"), 1);
-                return BaseDictionary::dictionaryWithKeysAndValues(
-                    {{"kind", kind.name}, {"gas", kind.namesGas ? (gas ? gas : ""_S) : PN<BaseString>()}});
-            }
+        return blocks("NONE");
+    for (const DiveIssue& issue : plan.getIssues()) {
+        if (issue.code == IssueCode::BailoutInsufficient)
+            return blocks("BAILOUT", issue.gas);
+        if (!isMainPlan)
+            continue;
+        switch (issue.code) {
+        case IssueCode::GasInsufficient:
+            return blocks("GAS", issue.gas);
+        case IssueCode::BelowRockBottom:
+            return blocks("ROCK_BOTTOM", issue.gas);
+        case IssueCode::CNSThisDiveCritical:
+        case IssueCode::CNSAllDivesCritical:
+            return blocks("CNS");
+        case IssueCode::OTUThisDiveCritical:
+        case IssueCode::OTUAllDivesCritical:
+            return blocks("OTU");
+        default:
+            break;
+        }
     }
     return nullptr;
 }

@@ -44,7 +44,7 @@ NN<BaseDictionary> DiveTableGenerator::computeCell(const PN<ComputedDive>& previ
         computer_->runInstruction(0, 0, nullptr, 2);
     } catch (const HalcyraException& exception) {
         if (const PN<ComputedDive> dive = computer_->getComputedDive())
-            dive->addIssue(exception.toValidationMessage());
+            dive->addIssue(exception.toIssue());
     }
     const PN<ComputedDive> dive = computer_->getComputedDive();
     return dive ? getDiveSummary(*dive, parameters_->getUnitsMode())

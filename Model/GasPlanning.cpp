@@ -210,8 +210,9 @@ NN<BaseDictionary> computeGasPlanning(ComputedDive& dive, const NN<Cylinders>& c
             continue;
         GasSupply supply(cylinders, gas, settings);
         if (supply.isEmpty()) {
-            dive.addIssueWithText(ValidationSeverity::Info,
-                                  BaseString::stringWithFormat("GAS_NOT_CARRIED|%S", gas->getName()));
+            dive.addIssue({.severity = ValidationSeverity::Info,
+                           .code = IssueCode::GasNotCarried,
+                           .gas = gas->getName()});
             continue;
         }
         const double gasRockBottom = volumeOf(rockBottom, *gas);
@@ -227,17 +228,18 @@ NN<BaseDictionary> computeGasPlanning(ComputedDive& dive, const NN<Cylinders>& c
                 {{"gas", gas->getName()}, {"volume", gasRockBottom}}));
 
         if (needed > supply.usable() + volumeTolerance)
-            dive.addIssueWithText(ValidationSeverity::Error,
-                                  BaseString::stringWithFormat(
-                                      "%s|%S|(-%S)", isBailout ? "BAILOUT_INSUFFICIENT" : "GAS_INSUFFICIENT",
-                                      gas->getName(),
-                                      CompositeUnit::volume(0)->formatValue(needed - supply.usable())));
+            dive.addIssue({.severity = ValidationSeverity::Error,
+                           .code = isBailout ? IssueCode::BailoutInsufficient : IssueCode::GasInsufficient,
+                           .gas = gas->getName(),
+                           .value = BaseString::stringWithFormat(
+                               "(-%S)", CompositeUnit::volume(0)->formatValue(needed - supply.usable()))});
         else if (missedRockBottomPressure > 0)
-            dive.addIssueWithText(
-                ValidationSeverity::Warning,
-                BaseString::stringWithFormat(
-                    "BELOW_ROCK_BOTTOM|%S|(%S)", gas->getName(),
-                    CompositeUnit::cylinderPressure(0)->formatValue(missedRockBottomPressure)));
+            dive.addIssue(
+                {.severity = ValidationSeverity::Warning,
+                 .code = IssueCode::BelowRockBottom,
+                 .gas = gas->getName(),
+                 .value = BaseString::stringWithFormat(
+                     "(%S)", CompositeUnit::cylinderPressure(0)->formatValue(missedRockBottomPressure))});
     }
     // The cylinders that the dive leaves untouched.
     for (const auto& cylinder : Cylinders::items(cylinders)) {

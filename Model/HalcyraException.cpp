@@ -1,14 +1,11 @@
 #include "Model/HalcyraException.h"
 
-#include "Core/Utility/BaseValidationResults.h"
+HalcyraException::HalcyraException(IssueCode code, const NN<BaseString>& reason,
+                                   const NN<BaseString>& details)
+    : BaseException(Information{BaseDictionary::dictionaryWithKeysAndValues(
+          {{"key", nameOf(code)}, {"text", reason}, {"info", details}})}),
+      code_(code) {}
 
-HalcyraException::HalcyraException(const NN<BaseString>& key, const NN<BaseString>& text,
-                                   const NN<BaseString>& info)
-    : BaseException(Information{
-          BaseDictionary::dictionaryWithKeysAndValues({{"key", key}, {"text", text}, {"info", info}})}) {}
-
-NN<BaseValidationMessage> HalcyraException::toValidationMessage() const {
-    return makeObject<BaseValidationMessage>(ValidationSeverity::Error,
-                                             BaseDictionary::stringForKey(information(), "key").nonNull(),
-                                             BaseDictionary::stringForKey(information(), "text").nonNull());
+DiveIssue HalcyraException::toIssue() const {
+    return {.code = code_, .reason = BaseDictionary::stringForKey(information(), "text").nonNull()};
 }

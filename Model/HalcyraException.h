@@ -1,14 +1,16 @@
 #pragma once
 
 #include "Core/Utility/BaseException.h"
+#include "Model/DiveIssue.h"
 
-class BaseValidationMessage;
-
-// A dive that cannot be computed: what failed ("INSTRUCTION"), a message key ("DURATION_TOO_SHORT") and its
-// arguments. The computation that catches it records it as an error issue of the dive.
+// A dive that cannot be computed: what failed, the key of a text that says why ("DURATION_TOO_SHORT"), and
+// details for the log. The computation that catches it records it as an error issue of the dive.
 class HalcyraException final : public BaseException {
 public:
-    HalcyraException(const NN<BaseString>& key, const NN<BaseString>& text, const NN<BaseString>& info);
+    HalcyraException(IssueCode code, const NN<BaseString>& reason, const NN<BaseString>& details);
 
-    NN<BaseValidationMessage> toValidationMessage() const;
+    DiveIssue toIssue() const;
+
+private:
+    IssueCode code_;
 };

@@ -58,73 +58,79 @@ void Phase::setTissues(const NN<Tissues>& tissues) {
     tissues_->setArray(tissues);
 }
 
-// Warnings. A location word ends each message; the host localises its parts.
+// Warnings
 
 void Phase::getWarnings() {
-    const auto check = [&](double depth, const char* place) {
-        return [=, this](void (Phase::*test)(double, const char*)) { (this->*test)(depth, place); };
+    const auto check = [&](double depth, IssuePlace place) {
+        return [=, this](void (Phase::*test)(double, IssuePlace)) { (this->*test)(depth, place); };
     };
     const double start = segment_.startDepth, end = segment_.endDepth;
     if (end > start) {
         for (const auto test : {&Phase::checkPPO2, &Phase::checkEND}) {
-            check(start, "START_OF_DESCENT")(test);
-            check(end, "END_OF_DESCENT")(test);
+            check(start, IssuePlace::StartOfDescent)(test);
+            check(end, IssuePlace::EndOfDescent)(test);
         }
-        checkGasDensity(end, "END_OF_DESCENT");
+        checkGasDensity(end, IssuePlace::EndOfDescent);
     } else if (end < start) {
         for (const auto test : {&Phase::checkPPO2, &Phase::checkEND}) {
-            check(start, "START_OF_ASCENT")(test);
-            check(end, "END_OF_ASCENT")(test);
+            check(start, IssuePlace::StartOfAscent)(test);
+            check(end, IssuePlace::EndOfAscent)(test);
         }
-        checkGasDensity(start, "START_OF_ASCENT");
+        checkGasDensity(start, IssuePlace::StartOfAscent);
     } else {
         for (const auto test : {&Phase::checkPPO2, &Phase::checkEND, &Phase::checkGasDensity})
-            check(start, "DURING_LEVEL")(test);
+            check(start, IssuePlace::DuringLevel)(test);
     }
 }
 
-void Phase::checkPPO2(double depth, const char* place) {
+void Phase::checkPPO2(double depth, IssuePlace place) {
     constexpr double criticallyHigh = 1.6500000000000001, critical = 0.16, low = 0.18, high = 1.45;
     const double pressure = absolutePressureAtDepth(depth, water());
     const GasBlend& gas = *getGasBlend();
     const double ppo2 = gas.getPPO2AtPressure(pressure);
-    const auto warn = [&](ValidationSeverity severity, const char* key, double value) {
-        addIssueWithText(severity, BaseString::stringWithFormat("%s|(%.2f)|%s", key, value, place));
+    const auto warn = [&](ValidationSeverity severity, IssueCode code, double value) {
+        addIssue({.severity = severity,
+                  .code = code,
+                  .value = BaseString::stringWithFormat("(%.2f)", value),
+                  .place = place});
     };
     if (ppo2 > criticallyHigh)
-        return warn(ValidationSeverity::Error, "PPO2_CRITICALLY_HIGH", ppo2);
+        return warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyHigh, ppo2);
 
     if (segment_.mode == BreathingMode::ClosedCircuit) {
         constexpr double shallow = 3.048; // m
         const double highestPPO2 = makeObject<GasBlend>(1.0, 0.0)->getPPO2AtPressure(pressure);
         if (setPoint_ < ppo2) {
             if (segment_.startDepth > 0)
-                warn(ValidationSeverity::Warning, "DILUENT_PPO2_GREATER_THAN_SETPOINT", ppo2);
+                warn(ValidationSeverity::Warning, IssueCode::DiluentPPO2AboveSetPoint, ppo2);
         } else if (setPoint_ > highestPPO2 && getMaxDepth() > shallow) {
-            warn(ValidationSeverity::Info, "PPO2_CANT_MATCH_SETPOINT", highestPPO2);
+            warn(ValidationSeverity::Info, IssueCode::PPO2BelowSetPoint, highestPPO2);
         }
         return;
     }
     // More oxygen is accepted while decompressing, and on a rich gas at the depths where it is used for that.
     const bool isRelaxed = segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= 21);
     if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
-        warn(ValidationSeverity::Error, "PPO2_CRITICALLY_LOW", ppo2);
+        warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyLow, ppo2);
     else if (ppo2 < low)
-        warn(ValidationSeverity::Warning, "PPO2_TOO_LOW", ppo2);
+        warn(ValidationSeverity::Warning, IssueCode::PPO2TooLow, ppo2);
     else if (ppo2 > high && !isRelaxed)
-        warn(ValidationSeverity::Warning, "PPO2_TOO_HIGH", ppo2);
+        warn(ValidationSeverity::Warning, IssueCode::PPO2TooHigh, ppo2);
 }
 
-void Phase::checkEND(double depth, const char* place) {
+void Phase::checkEND(double depth, IssuePlace place) {
     constexpr double slack = 0.001; // m, so that rounding does not decide at a whole metre
     constexpr double tooDeep = 56 + slack, deep = 40 + slack;
     const double narcoticDepth = getGasBlend()->getEquivalentNarcoticDepth(depth, water(), setPoint_);
     if (narcoticDepth > deep)
-        addIssueWithText(narcoticDepth > tooDeep ? ValidationSeverity::Warning : ValidationSeverity::Info,
-                         BaseString::stringWithFormat("END_OVER_THAN|(%.1f m)|%s", narcoticDepth, place));
+        addIssue(
+            {.severity = narcoticDepth > tooDeep ? ValidationSeverity::Warning : ValidationSeverity::Info,
+             .code = IssueCode::NarcoticDepth,
+             .value = BaseString::stringWithFormat("(%.1f m)", narcoticDepth),
+             .place = place});
 }
 
-void Phase::checkGasDensity(double depth, const char* place) {
+void Phase::checkGasDensity(double depth, IssuePlace place) {
     constexpr double tooDense = 6.2, dense = 5.2; // g/l
     const GasBlend& gas = *getGasBlend();
     const double ambient = absolutePressureAtmAtDepth(depth, water());
@@ -139,12 +145,11 @@ void Phase::checkGasDensity(double depth, const char* place) {
         helium *= share;
     }
     const double density = gasDensity(oxygen, nitrogen, helium) * 1000;
-    if (density > tooDense)
-        addIssueWithText(ValidationSeverity::Warning,
-                         BaseString::stringWithFormat("GAS_DENSITY_TOO_HIGH|(%.1f g/l)|%s", density, place));
-    else if (density > dense)
-        addIssueWithText(ValidationSeverity::Info,
-                         BaseString::stringWithFormat("GAS_DENSITY_HIGH|(%.1f g/l)|%s", density, place));
+    if (density > dense)
+        addIssue({.severity = density > tooDense ? ValidationSeverity::Warning : ValidationSeverity::Info,
+                  .code = density > tooDense ? IssueCode::GasDensityTooHigh : IssueCode::GasDensityHigh,
+                  .value = BaseString::stringWithFormat("(%.1f g/l)", density),
+                  .place = place});
 }
 
 void Phase::checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas) {
@@ -155,8 +160,8 @@ void Phase::checkIsobaricCounterDiffusion(const PN<GasBlend>& previousGas) {
     double rise = 0;
     if (gas.isCounterDiffusionRisk(*previousGas, segment_.startDepth, water(), segment_.isInDecompressionZone,
                                    rise))
-        addIssueWithText(rise > criticalRise ? ValidationSeverity::Error : ValidationSeverity::Warning,
-                         "ICD_INNER_EAR_DCS"_S);
+        addIssue({.severity = rise > criticalRise ? ValidationSeverity::Error : ValidationSeverity::Warning,
+                  .code = IssueCode::InnerEarCounterDiffusion});
     if (gas.getHeliumFraction() > previousGas->getHeliumFraction())
         checkTissuesOverLimit();
 }
@@ -182,11 +187,11 @@ void Phase::checkTissuesOverLimit() {
         for (const auto& tissue : Tissues::items(tissues))
             fraction = std::max(fraction, tissue->getGradientFraction(ambient));
         if (fraction >= 1)
-            return addIssueWithText(ValidationSeverity::Error, "OVER_M_VALUE_DUE_TO_ICD"_S);
+            return addIssue({.severity = ValidationSeverity::Error, .code = IssueCode::OverMValue});
         isOverGradientFactor |= fraction > limit;
     }
     if (isOverGradientFactor)
-        addIssueWithText(ValidationSeverity::Warning, "OVER_GF_DUE_TO_ICD"_S);
+        addIssue({.severity = ValidationSeverity::Warning, .code = IssueCode::OverGradientFactor});
 }
 
 // Storing

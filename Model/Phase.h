@@ -83,9 +83,9 @@ public:
 
 private:
     WaterColumn water() const { return {waterType_, segment_.surfacePressure}; }
-    void checkPPO2(double depth, const char* place);
-    void checkEND(double depth, const char* place);
-    void checkGasDensity(double depth, const char* place);
+    void checkPPO2(double depth, IssuePlace place);
+    void checkEND(double depth, IssuePlace place);
+    void checkGasDensity(double depth, IssuePlace place);
     void checkTissuesOverLimit();
 
     Segment segment_;

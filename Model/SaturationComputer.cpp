@@ -25,7 +25,7 @@ void SaturationComputer::computeDives() {
             checkPreparedDive();
             runInstructions();
         } catch (const HalcyraException& exception) {
-            computedDive_->addIssue(exception.toValidationMessage());
+            computedDive_->addIssue(exception.toIssue());
         }
         computedDive_->getWarnings();
         computedDives_->addObject(computedDive_);
@@ -38,7 +38,7 @@ void SaturationComputer::checkPreparedDive() const {
     if (!reason && previous && !previous->isComputed())
         reason = "PREVIOUS_DIVE_NOT_COMPUTED"_S;
     if (reason)
-        throw HalcyraException("MODEL"_S, reason.nonNull(), parameters_->getDecompressionModelName());
+        throw HalcyraException(IssueCode::Model, reason.nonNull(), parameters_->getDecompressionModelName());
 }
 
 PN<BaseString> SaturationComputer::checkModel(const ComputationParameters& parameters,
@@ -135,9 +135,8 @@ void SaturationComputer::runInstructions() {
         try {
             runPlannedInstruction(*instruction, index);
         } catch (const HalcyraException& exception) {
-            const NN<BaseValidationMessage> message = exception.toValidationMessage();
-            instruction->addIssue(message);
-            computedDive_->addIssue(message);
+            instruction->addIssue(exception.toIssue());
+            computedDive_->addIssue(exception.toIssue());
         }
         ++index;
         if (dive_->getDiveMode() == DiveMode::Bailout && index + 1 == count) // the last level is behind
@@ -184,7 +183,7 @@ void SaturationComputer::runInstruction(double depth, double duration, const PN<
             duration -= descent;
             if (duration < 0)
                 throw HalcyraException(
-                    "INSTRUCTION"_S, "DURATION_TOO_SHORT"_S,
+                    IssueCode::Instruction, "DURATION_TOO_SHORT"_S,
                     BaseString::stringWithFormat("%d|%.f @ %.f", index, duration / 60, depth));
             setPointPhase_ = SetPointPhase::Bottom;
         }
@@ -260,7 +259,7 @@ void SaturationComputer::breathe(const PN<GasBlend>& gas, double endDepth, doubl
 void SaturationComputer::refuseWay(const NN<BaseString>& reason, double endDepth, double duration,
                                    uint32_t index) const {
     throw HalcyraException(
-        "INSTRUCTION"_S, reason,
+        IssueCode::Instruction, reason,
         BaseString::stringWithFormat("%d|%.f @ %.f - %.f", index, duration / 60, currentDepth_, endDepth));
 }
 
@@ -377,7 +376,7 @@ SaturationComputer::CurrentDeco SaturationComputer::computeCurrentDiveDeco(const
         constexpr uint32_t surfaceInstruction = 2;
         runInstruction(0, 0, nullptr, surfaceInstruction);
     } catch (const HalcyraException& exception) {
-        computedDive_->addIssue(exception.toValidationMessage());
+        computedDive_->addIssue(exception.toIssue());
     }
 
     CurrentDeco result;

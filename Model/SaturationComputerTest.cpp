@@ -217,9 +217,8 @@ TEST(SaturationComputer, tellsWhatItCannotPlan) {
         const PlanSettings settings{.low = 0.3, .high = 0.7, .model = row.model, .lastStop = row.lastStop};
         const NN<ComputedDive> dive = planned(computationParameters(settings), row.dive);
         EXPECT_FALSE(dive->isComputed());
-        ValidationSeverity severity;
-        const auto issues = dive->getIssues(severity);
-        EXPECT_EQ(severity, ValidationSeverity::Error);
-        EXPECT_EQ(BaseValidationResults::Messages::objectAtIndex(issues, 0)->message()->text(), row.message);
+        ASSERT_FALSE(dive->getIssues().empty());
+        EXPECT_EQ(dive->getIssues()[0].severity, ValidationSeverity::Error);
+        EXPECT_EQ(dive->getIssues()[0].reason->text(), row.message);
     }
 }

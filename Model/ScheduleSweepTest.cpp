@@ -187,10 +187,9 @@ public:
         : body_(body), plan_(plan), limit_(limit), limitOnTheWay_(limitOnTheWay) {
         constexpr double perMetre = 2.25577e-5, exponent = 5.25588; // of the standard atmosphere
         surfacePressure_ = atmosphere * std::pow(1 - perMetre * plan.altitude, exponent);
-        ValidationSeverity severity;
-        for (const auto& message : BaseValidationResults::Messages::items(dive.getIssues(severity)))
-            if (message->key()->text() == "INSTRUCTION" || message->key()->text() == "MODEL")
-                fault() << "refused: " << message->message()->text();
+        for (const DiveIssue& issue : dive.getIssues())
+            if (issue.isRefusal())
+                fault() << "refused: " << issue.reason->text();
         for (const auto& phase : Phases::items(dive.getPhases()))
             inspect(*phase);
         if (const double surfacing = body.gradient(pressureAt(slack)); surfacing > limit_)

@@ -1,7 +1,5 @@
 #include "Planning/WarningLines.h"
 
-#include "Core/Configuration/BaseLocalizationManager.h"
-
 #include <algorithm>
 
 namespace {
@@ -12,28 +10,11 @@ struct Warning {
     Owned<BaseString> text;
 };
 
-// The message without the place in the dive that its key names, since it stands beside the dive's schedule.
-NN<BaseString> textWithoutPlace(const BaseValidationMessage& message) {
-    const NN<BaseString> text = message.message()->stringByTrimmingWhitespace();
-    const std::string_view key = message.key()->text();
-    const size_t separator = key.rfind('|');
-    if (separator == std::string_view::npos)
-        return text;
-    const std::string_view place = key.substr(separator + 1);
-    if (!place.ends_with("_OF_DESCENT") && !place.ends_with("_OF_ASCENT") && place != "DURING_LEVEL")
-        return text;
-    const NN<BaseString> phrase = BaseLocalizationManager::localize(BaseString::stringWithText(place));
-    return text->hasSuffix(phrase)
-               ? text->substring(0, text->length() - phrase->length())->stringByTrimmingWhitespace()
-               : text;
-}
-
 std::vector<Warning> collectWarnings(const ComputedDive& dive) {
     std::vector<Warning> warnings;
     const auto collect = [&](const DiveModelObjectAbstract& object) {
-        for (const auto& message : BaseValidationResults::Messages::items(object.getIssuesInOrder()))
-            if (const NN<BaseString> text = textWithoutPlace(*message); text->length() > 0)
-                warnings.push_back({message->severity(), text});
+        for (const DiveIssue& issue : object.getIssues())
+            warnings.push_back({issue.severity, issue.text(currentUnitsMode())});
     };
     collect(dive);
     for (const auto& phase : Phases::items(dive.getPhases()))

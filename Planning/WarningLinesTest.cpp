@@ -4,26 +4,18 @@
 
 using testing::ElementsAre;
 
-namespace {
-void warn(DiveModelObjectAbstract& object, ValidationSeverity severity, const NN<BaseString>& key,
-          const NN<BaseString>& text) {
-    object.addIssue(makeObject<BaseValidationMessage>(severity, key, text));
-}
-} // namespace
-
 TEST(WarningLines, areTheWorstFirstAndEachOnce) {
     BaseAutoreleasePool pool;
+    using enum ValidationSeverity;
     const auto dive = makeObject<ComputedDive>();
     const auto phase = makeObject<Phase>();
     dive->addPhase(phase);
-    warn(*dive, ValidationSeverity::Info, ""_S, "Much gas is left"_S);
-    warn(*dive, ValidationSeverity::Warning, ""_S, " "_S);
-    // Without a table of texts the place is its key.
-    warn(*phase, ValidationSeverity::Warning, "PPO2|(1.62)|END_OF_DESCENT"_S, "High PPO2 END_OF_DESCENT"_S);
-    warn(*phase, ValidationSeverity::Warning, "PPO2|(1.62)|DURING_LEVEL"_S, "High PPO2 DURING_LEVEL "_S);
-    warn(*phase, ValidationSeverity::Error, "END|x"_S, "Narcosis DURING_LEVEL"_S);
-    EXPECT_THAT(warningLines(*dive),
-                ElementsAre("• Narcosis DURING_LEVEL", "• High PPO2", "• Much gas is left"));
+    dive->addIssue({.severity = Info, .code = IssueCode::GasNotCarried, .gas = "OXYGEN"_S});
+    phase->addIssue({Warning, IssueCode::PPO2TooHigh, {}, "(1.62)"_S, IssuePlace::EndOfDescent});
+    phase->addIssue({Warning, IssueCode::PPO2TooHigh, {}, "(1.62)"_S, IssuePlace::DuringLevel});
+    phase->addIssue({Error, IssueCode::OverMValue});
+    EXPECT_THAT(warningLines(*dive), ElementsAre("• OVER_M_VALUE_DUE_TO_ICD", "• PPO2_TOO_HIGH (1.62)",
+                                                 "• GAS_NOT_CARRIED OXYGEN"));
 }
 
 TEST(WarningLines, breakBetweenWordsAndIdeographs) {
@@ -31,10 +23,12 @@ TEST(WarningLines, breakBetweenWordsAndIdeographs) {
     const auto dive = makeObject<ComputedDive>();
     const std::string longWord(80, 'x');
     const std::string fullLine(70, 'y');
-    warn(*dive, ValidationSeverity::Warning, ""_S,
-         BaseString::stringWithText("A " + longWord + " " + fullLine + " b c"));
+    const auto warn = [&](ValidationSeverity severity, const NN<BaseString>& text) {
+        dive->addIssue({.severity = severity, .reason = text});
+    };
+    warn(ValidationSeverity::Warning, BaseString::stringWithText("A " + longWord + " " + fullLine + " b c"));
     warn(
-        *dive, ValidationSeverity::Info, ""_S,
+        ValidationSeverity::Info,
         "氧分压在该深度超过了一点四个大气压请减小深度或者更换气体。在继续潜水之前请检查所有气瓶的压力 30 bar"_S);
     EXPECT_THAT(warningLines(*dive),
                 ElementsAre("• A", "  " + longWord, "  " + fullLine + " b", "  c",

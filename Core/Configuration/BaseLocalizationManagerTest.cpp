@@ -2,6 +2,7 @@
 
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/JSONParser.h"
+#include "Model/DiveIssue.h"
 
 #include <gmock/gmock.h>
 
@@ -69,7 +70,7 @@ void addKeysOfCall(const std::string& code, std::ptrdiff_t position, std::set<st
 
 // The keys that the engine's code hands to the functions that look them up.
 std::set<std::string> keysInCode() {
-    static const std::regex call(R"(\b(localized?|rate|warn|addIssueWithText|presentUserAlert)\()");
+    static const std::regex call(R"(\b(localized?|rate|presentUserAlert)\()");
     static const std::regex splitLiteral("\"\\s*\n\\s*\"");
     std::set<std::string> keys;
     for (const auto& folder : std::filesystem::directory_iterator(SOURCE_FOLDER)) {
@@ -146,17 +147,17 @@ TEST(BaseLocalizationManager, aTableHoldsOneKeyALineInOrder) {
 TEST(BaseLocalizationManager, everyKeyOfTheCodeHasAText) {
     BaseAutoreleasePool pool;
     std::set<std::string> keys = keysInCode();
-    EXPECT_TRUE(keys.contains("NO_DECO") && keys.contains("PPO2_TOO_LOW") &&
-                keys.contains("GAS_NOT_CARRIED"));
+    EXPECT_TRUE(keys.contains("NO_DECO"));
     // Those that the code puts together or hands on.
-    keys.insert({"AIR", "OXYGEN", "SALT_WATER_1030", "SALT_WATER", "FRESH_WATER", "GAS_INSUFFICIENT",
-                 "BAILOUT_INSUFFICIENT", "START_OF_DESCENT", "END_OF_DESCENT", "START_OF_ASCENT",
-                 "END_OF_ASCENT", "DURING_LEVEL", "DURATION_TOO_SHORT", "NO_SUITABLE_GAS", "STOP_WITHOUT_END", "MODEL_NO_HELIUM",
+    keys.insert({"AIR", "OXYGEN", "SALT_WATER_1030", "SALT_WATER", "FRESH_WATER", "DURATION_TOO_SHORT",
+                 "NO_SUITABLE_GAS", "STOP_WITHOUT_END", "PREVIOUS_DIVE_NOT_COMPUTED", "MODEL_NO_HELIUM",
                  "MODEL_HELIOX_CCR_ONLY", "MODEL_HELIOX_SET_POINT", "MODEL_HELIOX_MAX_DEPTH"});
-    for (const char* const dives : {"THIS_DIVE", "ALL_DIVES"})
-        for (const char* const exposure :
-             {"_CNS_HIGH", "_CNS_CRITICALLY_HIGH", "_OTU_HIGH", "_OTU_CRITICALLY_HIGH"})
-            keys.insert(std::string(dives) + exposure);
+    const auto insertNames = [&](SmartEnumBase names, int firstValue) {
+        for (int value = firstValue; const PN<BaseString> name = names.nameForValue(value); ++value)
+            keys.insert(std::string(name->text()));
+    };
+    insertNames(namesOf(IssueCode()), static_cast<int>(IssueCode::Model) + 1); // those before have reasons
+    insertNames(namesOf(IssuePlace()), 1);
     for (int month = 1; month <= 12; ++month)
         for (const char* const length : {"M_", "ML_"})
             keys.insert(length + std::to_string(month));

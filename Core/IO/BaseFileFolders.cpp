@@ -165,21 +165,34 @@ bool BaseFile::movePathOnDisk(const NN<BaseString>& source, const NN<BaseString>
             return false;
     }
 
-    bool isMoved = files().rename(from.c_str(), to.c_str());
-    if (isMoved) {
-        isMoved = files().syncEntry(to.c_str());
-    } else {
+    const auto putBack = [&] {
+        const NN<BaseString> partialCopy = temporarySibling(destination);
+        files().rename(to.c_str(), partialCopy->bytes());
+        files().rename(aside->bytes(), to.c_str());
+        deletePath(std::string(partialCopy->text()), DeleteContents);
+    };
+
+    const bool isRenamed = files().rename(from.c_str(), to.c_str());
+    bool isReplaced = isRenamed;
+    if (!isRenamed) {
         const int error = errno;
         DebugManager::log(LogLevel::Info,
                           "Error %s (%d) while trying to move path %S. Will try to copy instead",
                           lastErrorText().c_str(), error, source);
-        isMoved = !isOver && !isUnder && copyFile(source, destination) && deleteFile(source, DeleteContents);
+        try {
+            isReplaced = !isOver && !isUnder && copyFile(source, destination);
+        } catch (...) { // the thread is being stopped
+            if (aside)
+                putBack();
+            throw;
+        }
     }
-    if (aside && files().status(to.c_str()).mode)
+    const bool isSafe = isReplaced && files().syncEntry(to.c_str());
+    if (aside && isReplaced)
         files().remove(aside->bytes());
     else if (aside)
-        files().rename(aside->bytes(), to.c_str());
-    return isMoved;
+        putBack();
+    return isSafe && (isRenamed || deleteFile(source, DeleteContents));
 }
 
 bool BaseFile::movePath(const PN<BaseString>& source, const PN<BaseString>& destination) {

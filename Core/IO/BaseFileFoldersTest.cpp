@@ -163,6 +163,51 @@ TEST_F(BaseFileFoldersTest, movesByCopyingWhereItCannotRename) {
     EXPECT_FALSE(BaseFile::moveDirectoryContents(path("a"), path("new")));
 }
 
+TEST_F(BaseFileFoldersTest, aFailedMoveToAnotherFileSystemLosesNothing) {
+    enum class End { DiskFull, ThreadStopped };
+    // Only a new file over its target, and what steps aside, can be renamed; copying ends after some writes.
+    struct OtherFileSystem final : Platform::Files {
+        OtherFileSystem(int writeCount, End copyEnd) : writesLeft(writeCount), end(copyEnd) {
+            Platform::useFiles(this);
+        }
+        ~OtherFileSystem() override { Platform::useFiles(nullptr); }
+        bool rename(const char* source, const char* destination) override {
+            errno = EXDEV;
+            const bool isWithinOne =
+                std::string_view(source).ends_with(".tmp") || std::string_view(destination).ends_with(".tmp");
+            return isWithinOne && Files::rename(source, destination);
+        }
+        bool write(std::FILE* stream, const void* bytes, size_t count) override {
+            if (writesLeft-- > 0)
+                return Files::write(stream, bytes, count);
+            if (end == End::ThreadStopped)
+                throw end;
+            errno = ENOSPC;
+            return false;
+        }
+        int writesLeft;
+        const End end;
+    };
+    for (const End end : {End::DiskFull, End::ThreadStopped})
+        for (int writes = 0; writes < 2; ++writes) {
+            fs::remove_all(folder_);
+            fs::create_directory(folder_);
+            write("folder/a", "new");
+            write("folder/b", "new");
+            write("file", "old");
+            bool isStopped = false;
+            try {
+                const OtherFileSystem files(writes, end);
+                EXPECT_FALSE(BaseFile::movePath(path("folder"), path("file")));
+            } catch (End) {
+                isStopped = true;
+            }
+            EXPECT_EQ(isStopped, end == End::ThreadStopped);
+            EXPECT_EQ(tree(), "file folder/ folder/a folder/b ") << writes;
+            EXPECT_EQ(read("file"), "old") << writes;
+        }
+}
+
 TEST_F(BaseFileFoldersTest, lists) {
     using enum BaseFile::ListOptions;
     int64_t age = 0;

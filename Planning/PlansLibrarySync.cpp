@@ -1,4 +1,5 @@
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/FileNames.h"
 #include "Core/IO/HeadlessInterface/SyncState.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
@@ -85,6 +86,9 @@ private:
         return timeFor(state_.pushed(), identifier) == modified;
     }
     void take(const NN<BaseDictionary>& remotePlan, const NN<BaseString>& identifier);
+    // Whether there is a plan that can't be read at the moment. It must not count as absent: the host hands
+    // in the same change again.
+    bool failsToRead(const NN<BaseString>& identifier);
 
     PlansLibrary& library_;
     const SyncState& state_;
@@ -93,6 +97,14 @@ private:
     const Owned<BaseArray> pushAgain_ = makeObject<BaseArray>();
     bool hasFailed_ = false; // something that the host must hand in again
 };
+
+bool PlansLibrary::RemoteChanges::failsToRead(const NN<BaseString>& identifier) {
+    const NN<BaseString> path = library_.pathForPlan(identifier);
+    if (BaseFile::isMissingAtPath(path) || BaseFile::readContentsAtPath(path))
+        return false;
+    DebugManager::log(LogLevel::Error, "The dive plan %S can't be read", identifier);
+    return hasFailed_ = true;
+}
 
 void PlansLibrary::RemoteChanges::mergePlan(const NN<BaseDictionary>& remotePlan) {
     const PN<BaseString> receivedIdentifier = BaseDictionary::stringForKey(remotePlan, "id");
@@ -113,6 +125,8 @@ void PlansLibrary::RemoteChanges::mergePlan(const NN<BaseDictionary>& remotePlan
             take(remotePlan, identifier);
         return;
     }
+    if (failsToRead(identifier))
+        return;
     double deletionTime = timeFor(state_.deleted(), identifier);
     if (std::isnan(deletionTime))
         deletionTime = timeFor(state_.deletedPushed(), identifier);
@@ -149,6 +163,8 @@ void PlansLibrary::RemoteChanges::mergeDeletion(const NN<BaseString>& identifier
             return;
         }
         deleted_->addObject(identifier);
+    } else if (isSafeFileName(identifier->text()) && failsToRead(identifier)) {
+        return;
     }
     state_.pushed()->removeObjectForKey(identifier);
     state_.deleted()->removeObjectForKey(identifier);

@@ -207,6 +207,30 @@ TEST_F(PlansLibraryTest, aStateThatCannotBeReadIsNotReplaced) {
     EXPECT_EQ(library.syncValue("cursor"_S).value()->text(), "19");
 }
 
+TEST_F(PlansLibraryTest, aPlanThatCannotBeReadIsNotAbsent) {
+    const NN<BaseString> identifier = save("Mine");
+    const PN<BaseDictionary> old = library.loadPlan(identifier);
+    library.renamePlan(identifier, "Mine, newer"_S, nullptr);
+    old->setObjectForKey(modified(old) - 100, "modified");
+    old->setObjectForKey("Old"_S, "name");
+    const auto changes =
+        BaseDictionary::dictionaryWithKeysAndValues({{"plans", BaseArray::arrayWithObjects({old})}});
+    {
+        FailingFiles files(1000);
+        files.makeUnreadable(".diveplan");
+        EXPECT_FALSE(library.applyRemoteChanges(changes).answer);
+    }
+    EXPECT_EQ(BaseDictionary::stringForKey(library.loadPlan(identifier), "name")->text(), "Mine, newer");
+    const auto gone = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"deleted", BaseArray::arrayWithObjects({BaseDictionary::dictionaryWithKeysAndValues(
+                         {{"id", identifier}, {"deleted", 4e9}})})}});
+    {
+        FailingFiles files(1000);
+        files.makeUnreadable(".diveplan");
+        EXPECT_FALSE(library.applyRemoteChanges(gone).answer);
+    }
+}
+
 // Whatever write fails: what was answered as done is there, and a plan that was to go is either still there
 // or its deletion is known.
 TEST_F(PlansLibraryTest, answersNothingAsDoneThatIsNotStored) {

@@ -45,9 +45,9 @@ public:
     static PN<BaseString> exportCurrentPlan(const PN<BaseString>& name, const Parameters& parameters);
     PN<BaseString> importPlan(const NN<BaseString>& path);
 
-    // SyncLibrary: {"plans": whole plans up to the limit, "deleted": all deletions}. The newer version of a
-    // plan wins, and a deletion over older versions; the answer lists the identifiers of what was "changed",
-    // "deleted" and is to be "push_again".
+    // SyncLibrary: {"plans": whole plans up to the limit, "deleted": all deletions}. A change that the store
+    // doesn't know yet wins over older versions and deletions; else what comes from the store counts. The
+    // answer lists the identifiers of what was "changed", "deleted" and is to be "push_again".
     PN<BaseDictionary> pendingChanges(int32_t limit) const override;
     bool didPush(const NN<BaseDictionary>& changes) override;
     Merge applyRemoteChanges(const NN<BaseDictionary>& changes) override;

@@ -38,8 +38,8 @@ public:
 
     // What no font has a place for becomes '?', and control characters other than line ends become blanks.
     std::u16string charactersOf(const NN<BaseString>& text) const;
-    std::string
-    encode(std::u16string_view text) const; // for libharu; of characters that the font shows itself
+    // For libharu; of characters that the font shows itself.
+    std::string encode(std::u16string_view text) const;
 
 private:
     PDFDocument& document_;

@@ -85,6 +85,7 @@ inline NN<ComputationParameters> computationParameters(const PlanSettings& setti
         {{"Diver_parameters", diver}, {"Advanced_parameters", advanced}}));
     return parameters;
 }
+
 // With air's water vapour pressure after Schneider, and default rates.
 inline NN<ComputationParameters> computationParameters(double low, double high) {
     const NN<ComputationParameters> parameters = makeObject<ComputationParameters>();

@@ -28,10 +28,6 @@ void copyTissueLoadings(const NN<Tissues>& destination, const NN<Tissues>& sourc
     }
 }
 
-NN<Tissues> copyOf(const NN<Tissues>& tissues) {
-    return copyOf(*tissues);
-}
-
 // The seconds that are missing to a whole minute.
 double toWholeMinute(double time) {
     const double seconds = std::round(std::fmod(time, 60));
@@ -173,7 +169,7 @@ double SaturationComputer::timeUpTo(double depth, double rate) const {
 
 NN<Tissues> SaturationComputer::tissuesOnArrival(const NN<Tissues>& tissues, double depth,
                                                  double rate) const {
-    const NN<Tissues> arrival = copyOf(tissues);
+    const NN<Tissues> arrival = copyOf(*tissues);
     loadTissues(arrival, *currentGas_, currentDepth_, timeUpTo(depth, rate), rate);
     return arrival;
 }
@@ -198,7 +194,7 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
     constexpr double precision = 0.5, minute = 60;
     const double next = nextStopDepthAbove(stopDepth);
     const double nextPressure = pressureAt(next), gradientFactor = clampedGradientFactorAtDepth(next);
-    const NN<Tissues> work = copyOf(arrival);
+    const NN<Tissues> work = copyOf(*arrival);
     const auto isOverLimitAfter = [&](double time) {
         copyTissueLoadings(work, arrival);
         loadTissues(work, gas, stopDepth, time, 0);

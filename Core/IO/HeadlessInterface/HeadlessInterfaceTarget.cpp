@@ -1,12 +1,8 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
 
-#include "Core/Configuration/BaseLocalizationManager.h"
-#include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseArray.h"
-#include "Core/Utility/BaseColor.h"
 #include "Core/Utility/BaseException.h"
 #include "Core/Utility/DebugManager.h"
-#include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/NotificationThread.h"
 #include "Core/Utility/TextFormat.h"
 

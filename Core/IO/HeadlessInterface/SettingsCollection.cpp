@@ -5,7 +5,6 @@
 #include "Core/Cryptography/BaseMD5.h"
 #include "Core/IO/HeadlessInterface/SettingsTarget.h"
 #include "Core/Notifications/NotificationCenter.h"
-#include "Core/Utility/BaseException.h"
 #include "Core/Utility/BaseTimer.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/TextFormat.h"

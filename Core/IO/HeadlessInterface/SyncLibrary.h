@@ -6,7 +6,7 @@
 
 // Records that a host keeps the same on all devices of a user. The host moves them to and from a store of its
 // own: it fetches what is pending, reports it as pushed, and hands in what others have changed.
-// HeadlessInterfaceTarget:: addSyncAPIs makes this interface the target's six "sync" operations.
+// HeadlessInterfaceTarget::addSyncAPIs makes this interface the target's six "sync" operations.
 //
 // Null and false say that something could not be read or stored. The host then gets an error and comes back
 // with the same; what could be stored stays.

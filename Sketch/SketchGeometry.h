@@ -1,0 +1,85 @@
+#pragma once
+
+#include "Graphics/BasePolygon.h"
+
+#include <vector>
+
+// The geometry that all views of a sketch share. Plan points are metres in the sketch's frame, x to the east
+// and y to the north; elevations are metres above the surface, so a depth of 12 m is an elevation of -12.
+
+using PlanPoint = BasePointT<double>;
+using PlanPoints = std::vector<PlanPoint>; // a line, or a ring whose last point joins the first one
+using PlanRings = std::vector<PlanPoints>; // outlines and the holes in them
+
+struct ScenePoint {
+    double x;
+    double y;
+    double z; // elevation
+};
+using ScenePoints = std::vector<ScenePoint>;
+
+// Points of a shape on the canvas, in pixels with y downwards: x0, y0, x1, y1, …
+using CanvasPath = std::vector<double>;
+
+// A ring with the box around it, which answers most questions about points by itself.
+class BoundedPolygon {
+public:
+    BoundedPolygon() = default;
+    explicit BoundedPolygon(PlanPoints ring);
+
+    const PlanPoints& ring() const { return ring_; }
+    PlanPoint lowest() const { return lowest_; } // the corners of the box
+    PlanPoint highest() const { return highest_; }
+
+private:
+    PlanPoints ring_;
+    PlanPoint lowest_{INFINITY, INFINITY};
+    PlanPoint highest_{-INFINITY, -INFINITY};
+};
+
+// By the even-odd rule.
+bool pointInPlanPolygon(const PlanPoints& ring, PlanPoint point);
+bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
+// Counter-clockwise, from the lowest x and y; points on its edges are left out.
+PlanPoints convexHull(PlanPoints points);
+PlanPoint meanPoint(const PlanPoints& points); // (0, 0) for none
+
+// The part of a closed ring at or above the level, or at or below it. The level is a y: for faces in
+// (distance, elevation) an elevation.
+enum class KeepSide : uint8_t { Above, Below };
+PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side);
+
+// Rounds the corners of a closed ring, each time cutting at most `cut` metres off both ends of an edge.
+// Points on the border of the frame stay where they are.
+PlanPoints smoothRing(PlanPoints ring, int iterations, double frameWidth, double frameHeight, double cut);
+
+// A line and the distance from its beginning to each of its points.
+struct MeasuredPolyline {
+    explicit MeasuredPolyline(PlanPoints points);
+
+    double length() const { return distances.empty() ? 0 : distances.back(); }
+
+    PlanPoints points;
+    std::vector<double> distances;
+};
+// The point at a distance from the beginning, at most the last one.
+PlanPoint interpolateAlongPolyline(const MeasuredPolyline& line, double distance);
+struct PolylinePosition {
+    double along = 0;           // from the beginning of the line
+    double distance = INFINITY; // of the point from the line; infinite for a line of fewer than two points
+};
+PolylinePosition nearestOnPolyline(const MeasuredPolyline& line, PlanPoint point);
+
+// Rings on the canvas.
+void appendRegularPolygonRing(std::vector<CanvasPath>& rings, double centerX, double centerY, double radius,
+                              int count, double phase);
+void appendSegmentBar(std::vector<CanvasPath>& rings, PlanPoint from, PlanPoint to, double width);
+
+ScenePoint lerpPoint3(const ScenePoint& a, const ScenePoint& b, double t);
+
+// The largest of 1, 2 and 5 times a power of ten that is not above x; 1 unless x is above 0.
+double niceStep(double x);
+
+// An even pseudo-random number in [0, 1) for a place of a lattice. Textures rely on it: a sketch looks the
+// same every time it is drawn.
+double latticeHash(uint32_t column, uint32_t row, uint32_t seed, uint32_t draw);

@@ -1,0 +1,104 @@
+#pragma once
+
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseDictionary.h"
+
+// A dive of the log: a dictionary, whose JSON text is what the database, the host, synchronising and archives
+// share. It is open: whoever changes a dive keeps the keys that he doesn't know. Used by one thread at a
+// time.
+//
+// Times in s since 1970 (UTC), durations in s, depths and altitudes in m, pressures in bar, volumes in l,
+// temperatures in °C, positions in degrees; gases, gradient factors and CNS are fractions. A dive has
+// - "uuid" and "start" always; "created" and "modified" in whole seconds; "number", from 1; "utc_offset",
+//   what local time is ahead of UTC
+// - "duration", "max_depth", "average_depth", "site", "place", "country", "altitude", "entry" and "exit"
+//   {"latitude", "longitude"}
+// - "water" and "mode" (Model/LogNames.h), "atmospheric", "water_temperature" (the lowest),
+//   "bottom_temperature", "air_temperature", "visibility"
+// - "deco_model", "gf_low", "gf_high", "setpoint_low", "setpoint_high", "bailout", "cns_start", "cns_end"
+// - "plan": what was planned, with its "max_depth" and "run_time"
+// - "computer" {"model", "serial", "firmware", "fingerprint"}: what recorded the dive
+// - "cylinders" [{"name", "volume", "working_pressure", "begin_pressure", "end_pressure", "oxygen", "helium",
+//   "role": "bottom", "deco", "diluent" or "bailout"}]
+// - "samples" [{"t", "depth", "temperature", "gas", …}] in the order of time, "gas" being an index of
+//   "cylinders"
+// - "buddies", "guide", "dive_centre", "suit", "equipment", "weights", "rating", "tags", "notes"
+// - "photos" [{"uuid", "file", "caption", "is_cover", "latitude", "longitude"}], and "removed_photos", the
+//   identifiers of those that must not come back
+class LogEntry final : public BaseObject {
+public:
+    static const char className[];
+
+    // A new dive with an identifier of its own, created now. It has no start yet.
+    LogEntry();
+
+    // With a copy of the dictionary. Null when that is no dive: it needs an identifier and a start.
+    static PN<LogEntry> entryWithDictionary(const PN<BaseDictionary>& dictionary);
+    // The dive of a JSON text, such as a row of the log holds; null when it is none.
+    static PN<LogEntry> entryWithText(const PN<BaseString>& text);
+
+    // Conversions. They know dictionaries only, and change none that they are given.
+    //
+    // The keys of a dive that a dive computer recorded, without those of the log: a new LogEntry takes them
+    // all. `computer` is {"model", "serial", "firmware"}; the offset is that of the computer's clock, for
+    // records that don't tell their own. Null when the record has no start.
+    static PN<BaseDictionary> fromComputerDive(const NN<BaseDictionary>& record,
+                                               const PN<BaseDictionary>& computer, double deviceUTCOffset);
+    // A stored dive with what the computer knows better, from the result above. What the diver has entered
+    // stays: identity, notes, photos, positions, names and roles of cylinders.
+    static NN<BaseDictionary> mergeComputerData(const NN<BaseDictionary>& stored,
+                                                const NN<BaseDictionary>& converted);
+    // The keys of a dive that followed a plan {"computation_parameters", "dive_parameters"}. Without a run
+    // time (NaN) it is the sum of the steps. Null when the plan can't be read.
+    static PN<BaseDictionary> divePlan(const PN<BaseDictionary>& plan, double runTime = NAN);
+
+    // The dive itself, not a copy.
+    const NN<BaseDictionary>& dictionary() const { return dictionary_; }
+    NN<BaseString> storedText() const; // as JSON with sorted keys
+
+    NN<BaseString> uuid() const;
+    int64_t number() const; // 0 for none yet, and for what can't be one
+    NN<BaseString> site() const;
+    double start() const;
+    double duration() const;
+    double maxDepth() const;
+    double modified() const;
+    NN<BaseArray> photos() const; // the dive's own; an empty one when it has none
+
+    void setNumber(int64_t number) { dictionary_->setObjectForKey(number, "number"); }
+    void setStart(double start) { dictionary_->setObjectForKey(start, "start"); }
+    void setModified(double time) { dictionary_->setObjectForKey(time, "modified"); }
+    // For every change made on this device: "modified" is now, yet later than that of the version it was made
+    // on, since another device's clock may be ahead. Null for a new dive.
+    void markChanged(const PN<LogEntry>& stored);
+    static double currentTime(); // whole seconds
+
+    // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.
+    NN<BaseDictionary> validate() const;
+    // What searches look through: a line for each text, without diacritics, in lower case.
+    NN<BaseString> searchText() const;
+    // What lists show: the main keys, "profile" (up to 48 depths), "photo_count", "cover" and the differences
+    // from the plan.
+    NN<BaseDictionary> listSummary() const;
+    // {"max_depth", "run_time", "depth_difference", "run_time_difference", "matches"} for a dive with a plan
+    // that a computer recorded; else null.
+    PN<BaseDictionary> planComparison() const;
+    // What follows from the records and is never stored: average depth, highest ppO2, stops, gas used, CNS
+    // and OTU. With the dive before this one also the surface interval and the CNS that it left.
+    NN<BaseDictionary> computedValues(const PN<LogEntry>& previous = nullptr) const;
+    // NaN outside the dive, and when nothing is known.
+    double depthAtTime(double time) const;
+    // The tags that the host offers: [{"group", "tags"}].
+    static NN<BaseArray> tagGroups();
+
+    // BaseObject
+    LiteralString getClass() const override;
+
+private:
+    static bool isDive(const PN<BaseDictionary>& dictionary);
+    explicit LogEntry(const NN<BaseDictionary>& dictionary) : dictionary_(dictionary) {}
+    template <class T, class... Arguments>
+    friend Owned<T> makeObject(Arguments&&...);
+
+    const Owned<BaseDictionary> dictionary_;
+};

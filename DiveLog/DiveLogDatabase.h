@@ -1,0 +1,114 @@
+#pragma once
+
+#include "Core/SQL/SQLTransaction.h"
+
+class LogEntry;
+
+// The diver's log: a database with a row for each dive, and in the same folder the files that belong to the
+// dives, which are photos and what dive computers delivered. Safe from any thread. The log is never in memory
+// as a whole.
+//
+// Whoever decides by what is stored holds a transaction from the reading on, and touches files and tells
+// others only after its end:
+//
+//   SQLTransaction change = log->transaction("UpdateDive");
+//   const PN<LogEntry> stored = log->entryByUuid(uuid);
+//   ...
+//   if (!log->saveEntry(changed) || !change.commit())
+//       return false;
+class DiveLogDatabase final : public BaseObject {
+public:
+    static NN<BaseString> defaultPath(); // where the user's log is
+    // Creates or upgrades the log as needed; writes nothing when it is up to date. Null when it can't be
+    // used, or not at the moment, as while another program writes it: the next attempt may succeed.
+    static PN<DiveLogDatabase> open(const NN<BaseString>& path);
+
+    // Around several operations, which are then kept together or not at all. Each has a transaction of its
+    // own, so that inside another one its success holds only if that is committed in the end. Other threads
+    // wait for the end with all that they want from the log.
+    SQLTransaction transaction(LiteralString name) const { return SQLTransaction(connection_, name); }
+
+    // Changing dives
+    enum class Origin : uint8_t {
+        Here,  // a change that the other devices have to learn
+        Store, // the version, or the deletion, that the remote store has
+    };
+    // Stores a new dive or replaces the one with its identifier. A dive without a number keeps the stored one
+    // or gets the next, and one that was deleted here a later "modified"; both are then set in the entry.
+    // False and logged when the dive is invalid or can't be stored: nothing has changed, in the entry
+    // neither. "modified" is the caller's business (LogEntry::markChanged).
+    bool saveEntry(const NN<LogEntry>& entry, Origin origin = Origin::Here) const;
+    // False when there is no such dive, and when it can't be deleted. Its files stay: remove them afterwards.
+    bool deleteEntry(const NN<BaseString>& uuid, Origin origin = Origin::Here) const;
+
+    // Looking up dives. Null, 0 or an empty list for none, and after a failure, which is logged. Rows that
+    // can't be read are logged and left out.
+    int64_t count() const;
+    int64_t nextNumber() const;
+    NN<BaseStringArray> allUuids() const; // oldest first
+    PN<LogEntry> entryByUuid(const PN<BaseString>& uuid) const;
+    PN<LogEntry> entryByFingerprint(const PN<BaseString>& fingerprint) const;
+    bool hasFingerprint(const PN<BaseString>& fingerprint) const;
+    PN<LogEntry> entryAtTime(double time) const; // in progress at the time; the latest of several
+    PN<LogEntry> lastEntry() const;
+    PN<LogEntry> previousEntry(double start, const NN<BaseString>& uuid) const; // before the one given
+    // The stored dive that a dive from elsewhere is, told by its "start", "duration" and "max_depth": it
+    // starts within five minutes, the nearest first, and is as deep but for a tenth. One that has a profile
+    // must also overlap in time, or the next of two short dives would pass for the first.
+    enum class Fingerprinted : uint8_t { Skip, Include }; // dives that have a computer's fingerprint
+    PN<LogEntry> entryNearTime(const NN<BaseDictionary>& dive, Fingerprinted fingerprinted) const;
+    // Those of the dives that a computer recorded, newest first.
+    NN<BaseStringArray> fingerprintsForComputer(const NN<BaseString>& serial) const;
+    PN<BaseString> lastFingerprintForComputer(const NN<BaseString>& serial) const;
+
+    // Every dive, oldest first, one at a time. Between them other threads get their turn, so a dive may have
+    // changed or gone since the call began. False when not all could be read.
+    bool allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use) const;
+    // The same for the dictionaries of the dives that have a "computer".
+    bool entriesWithComputerData(FunctionRef<void(const NN<BaseDictionary>& dive)> use) const;
+
+    // Lists
+    //
+    // Summaries (LogEntry::listSummary) of the dives that hold the text, whatever its case and accents. The
+    // filters: "from" and "to" (start), "min_depth" and "max_depth", "tags" and "modes" (any of them),
+    // "computer" and "photos" (whether there are some), and "sort": "date", "duration", "depth", "coldest",
+    // "warmest" or "deco".
+    NN<BaseArray> search(const PN<BaseString>& text, int64_t offset, int64_t limit,
+                         const PN<BaseDictionary>& filters = nullptr) const;
+    // "dives", "total_time", "years", "sites", "average_max_depth", "deepest", "longest" and "coldest".
+    NN<BaseDictionary> statistics() const;
+    NN<BaseArray> tags() const; // [{"tag", "dives"}], the most used first
+
+    // Photos, by the "file" of a dive's photo. The folders are created when they are missing.
+    NN<BaseString> photosDirectory() const;
+    NN<BaseString> thumbnailsDirectory() const;
+    // Whether a name, which may come from another device, is that of a file in the folder of photos.
+    static bool isValidPhotoFileName(const PN<BaseString>& name);
+    // Deletes the files and thumbnails that no dive shows any more. They stay when that can't be found out.
+    // Only after the change that made them superfluous has been committed.
+    void deletePhotoFiles(const NN<BaseStringArray>& files) const;
+    static NN<BaseStringArray> photoFiles(const NN<LogEntry>& entry); // that the dive shows
+
+    // What dive computers delivered, {"computer", "dive"} as it came, by the fingerprint of the dive.
+    //
+    // An earlier download of the same dive is replaced, that of another computer is not. False when nothing
+    // was kept.
+    bool keepComputerDownload(const NN<BaseDictionary>& record, const NN<BaseDictionary>& computer) const;
+    PN<BaseDictionary> keptComputerDownload(const PN<BaseString>& fingerprint) const;
+    // Unless a dive has the fingerprint, or that can't be found out. As for photos: after the commit.
+    void removeComputerDownload(const PN<BaseString>& fingerprint) const;
+
+    // BaseObject
+    LiteralString getClass() const override;
+
+private:
+    friend class DiveLogSync;
+    template <class T, class... Arguments>
+    friend Owned<T> makeObject(Arguments&&...);
+
+    DiveLogDatabase(const NN<SQLWrapper>& connection, const NN<BaseString>& path)
+        : connection_(connection), path_(path) {}
+
+    const Owned<SQLWrapper> connection_;
+    const Owned<BaseString> path_;
+};

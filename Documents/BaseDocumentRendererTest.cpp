@@ -1,7 +1,7 @@
 #include "Documents/BaseDocumentRenderer.h"
 
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Documents/RecordingCanvas.h"
 
 #include <gmock/gmock.h>
@@ -11,8 +11,7 @@ using testing::HasSubstr;
 
 namespace {
 std::string saved(const BaseDocumentItem& item) {
-    return std::string(
-        BaseObject::toStringWithFormat(item.saveToDictionary(), TextFormat::storedJSON)->text());
+    return json(item.saveToDictionary());
 }
 
 // A table of rows of 40 pt in a frame of its own; two fit on a page.
@@ -169,7 +168,7 @@ TEST(BaseDocumentRenderer, leavesOutWhatItCannotRead) {
 TEST(BaseDocumentRenderer, loadingAddsContentAndSettingReplacesIt) {
     BaseAutoreleasePool pool;
     const auto renderer = makeObject<RecordingRenderer>(R"({"data": {"a": "1", "b": "1"}})");
-    renderer->decodeFromDictionary(asBaseDictionary(JSONParser::parseString(R"({"data": {"b": "2"}})"_S)));
+    renderer->decodeFromDictionary(parsed(R"({"data": {"b": "2"}})"));
     EXPECT_TRUE(BaseObject::isEqualObjects(
         renderer->content(), BaseDictionary::dictionaryWithKeysAndValues({{"a", "1"}, {"b", "2"}})));
     renderer->setContent(BaseDictionary::dictionaryWithKeysAndValues({{"c", "3"}}));

@@ -1,8 +1,7 @@
 #include "Documents/BaseDocumentStyle.h"
 
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Documents/RecordingCanvas.h"
 
 #include <gmock/gmock.h>
@@ -10,9 +9,6 @@
 using testing::ElementsAre;
 
 namespace {
-NN<BaseDictionary> parsed(const std::string& json) {
-    return asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(json))).nonNull();
-}
 template <class Item>
 NN<Item> loaded(const std::string& json) {
     auto item = makeObject<Item>();
@@ -20,8 +16,7 @@ NN<Item> loaded(const std::string& json) {
     return item;
 }
 std::string saved(const BaseDocumentItem& item) {
-    return std::string(
-        BaseObject::toStringWithFormat(item.saveToDictionary(), TextFormat::storedJSON)->text());
+    return json(item.saveToDictionary());
 }
 
 // The values that a style has, its own and inherited ones, such as "value 12 title 18 ".

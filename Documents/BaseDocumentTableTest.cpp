@@ -1,7 +1,7 @@
 #include "Documents/BaseDocumentTable.h"
 
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Documents/RecordingCanvas.h"
 
 #include <gmock/gmock.h>
@@ -281,7 +281,7 @@ TEST(BaseDocumentTableCell, drawsItsItemsWithTheContentOfTheRow) {
     page->open(std::make_unique<RecordingCanvas>(calls), 1, false);
     for (const char* const row : {R"({"mixed-content": {"note": {"style": "Title", "string": "x"}}})",
                                   R"({"mixed-content": {"note": "y"}})", R"({"value": "z"})"}) {
-        const PN<BaseObject> value = JSONParser::parseString(BaseString::stringWithBytes(row));
+        const PN<BaseObject> value = parsedValue(row);
         cell->setContent(TableCellContent::from(value), "mixed"_S);
         cell->draw(*page);
     }
@@ -299,8 +299,6 @@ TEST(BaseDocumentTable, keepsItsLayout) {
         R"("row-height":0,"row-height-max":20,"row-height-min":10,"section-mode":"non-breakable","type":""}},)"
         R"("sections-order":["rows"],"type":""},"style":"x","type":"table"})";
     const auto table = makeObject<BaseDocumentTable>();
-    EXPECT_TRUE(table->decodeFromDictionary(
-        asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(stored)))));
-    EXPECT_EQ(BaseObject::toStringWithFormat(table->encodeToDictionary(), TextFormat::storedJSON)->text(),
-              stored);
+    EXPECT_TRUE(table->decodeFromDictionary(parsed(stored)));
+    EXPECT_EQ(json(table->encodeToDictionary()), stored);
 }

@@ -1,7 +1,7 @@
 #include "Documents/BaseDocumentTextArea.h"
 
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Documents/RecordingCanvas.h"
 
 #include <gmock/gmock.h>
@@ -129,8 +129,6 @@ TEST(BaseDocumentTextArea, keepsItsLayout) {
     const char* const stored = R"({"clip":true,"fixed-spacing":12,"rect":"1 2 x 3 4","string":"x",)"
                                R"("style":"Title","type":"text-area"})";
     const auto area = makeObject<BaseDocumentTextArea>();
-    EXPECT_TRUE(area->decodeFromDictionary(
-        asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(stored)))));
-    EXPECT_EQ(BaseObject::toStringWithFormat(area->encodeToDictionary(), TextFormat::storedJSON)->text(),
-              stored);
+    EXPECT_TRUE(area->decodeFromDictionary(parsed(stored)));
+    EXPECT_EQ(json(area->encodeToDictionary()), stored);
 }

@@ -1,6 +1,6 @@
 #include "Graphics/BasePolygon.h"
 
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
@@ -18,8 +18,7 @@ TEST(BasePolygon, keepsPointsInOrder) {
     EXPECT_TRUE(std::isnan(polygon->getPoint(-4).y));
     polygon->setPoint(3, {1, 1});
     polygon->setPoint(-4, {1, 1});
-    EXPECT_EQ(BaseObject::toStringWithFormat(polygon, TextFormat::storedJSON)->text(),
-              "[[0,0],[10,0],[10,5]]");
+    EXPECT_EQ(json(polygon), "[[0,0],[10,0],[10,5]]");
     polygon->closeRing();
     polygon->closeRing();
     EXPECT_EQ(polygon->points().size(), 4U);

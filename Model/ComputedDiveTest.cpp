@@ -1,4 +1,4 @@
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 #include "Model/OxygenExposureComputer.h"
 #include "Model/PlannedDiveTest.h"
 
@@ -23,10 +23,6 @@ std::string issuesOf(const DiveModelObjectAbstract& object) {
             (text.empty() ? "" : ", ") + std::to_string(static_cast<int>(issue.severity)) + " " +
             std::string(issue.toMessage(UnitsMode::Metric)->message()->stringByTrimmingWhitespace()->text());
     return text;
-}
-
-std::string json(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
 }
 
 void finish(ComputedDive& dive) {

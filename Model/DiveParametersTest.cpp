@@ -1,6 +1,6 @@
 #include "Model/DiveParameters.h"
 
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 #include "Model/ComputationParameters.h"
 #include "Model/LogNames.h"
 
@@ -40,7 +40,7 @@ std::string errorsOf(const DiveModelObjectAbstract& object) {
     const auto errors = makeObject<BaseDictionary>();
     const bool isValid = object.validate(errors);
     EXPECT_EQ(isValid, BaseDictionary::count(errors) == 0);
-    return std::string(BaseObject::toStringWithFormat(errors, TextFormat::storedJSON)->text());
+    return json(errors);
 }
 } // namespace
 

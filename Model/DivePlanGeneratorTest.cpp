@@ -1,6 +1,6 @@
 #include "Model/DivePlanGenerator.h"
 
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 #include "Model/DiveTableGenerator.h"
 #include "Model/PlannedDiveTest.h"
 
@@ -38,10 +38,6 @@ std::string labelsOf(const DivePlanGenerator& generator) {
         labels += (labels.empty() ? "" : "; ") + std::string(plan->getIdentifier()->text());
     return labels;
 }
-
-std::string text(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
 } // namespace
 
 TEST(DivePlanGeneratorTest, plansTheVariantsOfADive) {
@@ -73,14 +69,14 @@ TEST(DivePlanGeneratorTest, plansTheVariantsOfADive) {
         parameters->restoreGradientFactors({0.9, 0.85}); // a host can ask for that
         parameters->setDecompressionModel(model);
         parameters->addDive(diveParameters({{{20, 20}}}));
-        const std::string before = text(parameters->encodeToDictionary());
+        const std::string before = json(parameters->encodeToDictionary());
         const auto planned = values ? with(diveParameters(dive), values.nonNull()) : diveParameters(dive);
         const auto generator = makeObject<DivePlanGenerator>(parameters, planned);
         EXPECT_EQ(labelsOf(*generator), labels);
         // The same objects serve the next plan, which must come out the same.
-        EXPECT_EQ(text(parameters->encodeToDictionary()), before);
-        EXPECT_EQ(text(makeObject<DivePlanGenerator>(parameters, planned)->getResultDictionary()),
-                  text(generator->getResultDictionary()));
+        EXPECT_EQ(json(parameters->encodeToDictionary()), before);
+        EXPECT_EQ(json(makeObject<DivePlanGenerator>(parameters, planned)->getResultDictionary()),
+                  json(generator->getResultDictionary()));
     }
 }
 
@@ -107,7 +103,7 @@ TEST(DivePlanGeneratorTest, modelsOfTheLoopAloneBailOutByAnother) {
                  {{"Gas_blends_available_diluent",
                    BaseArray::arrayWithObjects({makeObject<GasBlend>(0.12, 0.88)->encodeToDictionary()})}})));
     EXPECT_EQ(labelsOf(*generator), "CCR; Bailout");
-    EXPECT_THAT(text(generator->getResultDictionary()), HasSubstr("BAILOUT_BUHLMANN|(GF 30/85)"));
+    EXPECT_THAT(json(generator->getResultDictionary()), HasSubstr("BAILOUT_BUHLMANN|(GF 30/85)"));
     EXPECT_EQ(parameters->getDecompressionModel(), DecompressionModel::ThalmannXValHe9_040);
 }
 
@@ -117,9 +113,9 @@ TEST(DivePlanGeneratorTest, aRefusedDiveIsNoGoodDive) {
     parameters->setDecompressionModel(DecompressionModel::ThalmannVVal79); // knows no helium
     const NN<DiveParameters> dive = diveParameters({{{50, 20}}, {"Trimix 18/45"}});
     const auto result = makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary();
-    EXPECT_EQ(text(BaseDictionary::objectForKey(result, "dive_plan_summaries")),
+    EXPECT_EQ(json(BaseDictionary::objectForKey(result, "dive_plan_summaries")),
               R"([{"color":"#ff8000","deco_value":"-","warning":"DIVE_NOT_COMPUTED"}])");
-    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 50)),
+    EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 50)),
               R"({"bottom_time":0,"depth":50,"limited_by":{"kind":"NONE"}})");
 }
 
@@ -133,13 +129,13 @@ TEST(DivePlanGeneratorTest, aDiveAfterARefusedOneIsRefused) {
     dive->setSurfaceIntervalDuration(1800);
     constexpr char notComputed[] = R"({"color":"#ff8000","deco_value":"-","warning":"DIVE_NOT_COMPUTED"})";
     const auto plan = makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary();
-    EXPECT_EQ(text(BaseDictionary::objectForKey(plan, "dive_plan_summaries")),
+    EXPECT_EQ(json(BaseDictionary::objectForKey(plan, "dive_plan_summaries")),
               "[" + std::string(notComputed) + "]");
-    EXPECT_THAT(text(plan), HasSubstr("PREVIOUS_DIVE_NOT_COMPUTED"));
+    EXPECT_THAT(json(plan), HasSubstr("PREVIOUS_DIVE_NOT_COMPUTED"));
     const auto table = makeObject<DiveTableGenerator>(parameters, dive, 300, 3600)->getResultDictionary();
     for (const auto& cell : BaseArray::items(BaseDictionary::arrayForKey(table, "dives")))
-        ASSERT_EQ(text(cell), notComputed);
-    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 30)),
+        ASSERT_EQ(json(cell), notComputed);
+    EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 30)),
               R"({"bottom_time":0,"depth":30,"limited_by":{"kind":"NONE"}})");
 }
 
@@ -171,7 +167,7 @@ TEST(DivePlanGeneratorTest, warnsInTheUnitsOfThePlan) {
     const NN<ComputationParameters> parameters = computationParameters(0.5, 0.85);
     parameters->setUnitsMode(UnitsMode::Imperial);
     const std::string plan =
-        text(makeObject<DivePlanGenerator>(parameters, diveParameters({{{50, 20}}}))->getResultDictionary());
+        json(makeObject<DivePlanGenerator>(parameters, diveParameters({{{50, 20}}}))->getResultDictionary());
     EXPECT_THAT(plan, HasSubstr("20 min @ 164 ft"));
     EXPECT_THAT(plan, HasSubstr(R"("_message":"END_OVER_THAN 164 ft )"));
 }
@@ -180,17 +176,17 @@ TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
     const NN<DiveParameters> dive = diveParameters({{{35, 10}}});
-    EXPECT_EQ(text(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 10)),
+    EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 10)),
               R"({"bottom_time":180,"depth":10,"limited_by":{"kind":"NONE"}})");
     with(dive, BaseDictionary::dictionaryWithKeysAndValues(
                    {{"Cylinders", BaseArray::arrayWithObjects({cylinder("Air", 12, "PRESSURE", 5000000)})}}));
     const NN<BaseDictionary> limited = DivePlanGenerator::computeMaxBottomTime(parameters, dive, 35);
-    EXPECT_THAT(text(limited), HasSubstr(R"("limited_by":{"gas":"AIR","kind":"ROCK_BOTTOM"})"));
+    EXPECT_THAT(json(limited), HasSubstr(R"("limited_by":{"gas":"AIR","kind":"ROCK_BOTTOM"})"));
     // One minute more is too long, and what it answers is not.
     const int32_t longest = BaseDictionary::intForKey(limited, "bottom_time");
     for (const int32_t minutes : {longest, longest + 1}) {
         dive->getDeepestInstruction()->setDuration(minutes * 60);
-        const std::string plan = text(makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary());
+        const std::string plan = json(makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary());
         EXPECT_EQ(plan.find("BELOW_ROCK_BOTTOM") != std::string::npos, minutes > longest) << minutes;
     }
 }
@@ -233,10 +229,10 @@ TEST(GasPlanningTest, aCylinderBelowTheRockBottomIsNeverFine) {
         with(diveParameters({{{45, 22}}, {"Air", "EAN 50"}}),
              BaseDictionary::dictionaryWithKeysAndValues({{"Cylinders", cylinders}})));
     const PN<ComputedDive> plan = ComputedDives::objectAtIndex(generator->getPlans(), 0);
-    const std::string planning = text(plan->getGasPlanning());
+    const std::string planning = json(plan->getGasPlanning());
     EXPECT_THAT(planning, HasSubstr(R"("status":"OK")"));
     EXPECT_THAT(planning, HasSubstr(R"("status":"BELOW_ROCK_BOTTOM")"));
-    EXPECT_THAT(text(plan->encodeToDictionary()), HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
+    EXPECT_THAT(json(plan->encodeToDictionary()), HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
 }
 
 TEST(DiveTableGeneratorTest, everyCellKeepsItsPlace) {

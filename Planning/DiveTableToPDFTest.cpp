@@ -1,7 +1,6 @@
 #include "Planning/DiveTableToPDF.h"
 
-#include "Core/Utility/JSONParser.h"
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
@@ -13,16 +12,11 @@ std::string printed(const char* results, KeyRef section) {
     const auto dive = makeObject<DiveParameters>();
     dive->setSurfaceIntervalDuration(5400);
     const NN<BaseDictionary> content =
-        makeObject<DiveTableToPDF>(
-            parameters, dive,
-            asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(results))).nonNull(), "en"_S)
-            ->buildContent();
+        makeObject<DiveTableToPDF>(parameters, dive, parsed(results), "en"_S)->buildContent();
     const PN<BaseArray> blocks =
         BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(content, "divetable"), "sections");
     const PN<BaseDictionary> block = asBaseDictionary(BaseArray::objectAtIndex(blocks, 0));
-    return std::string(
-        BaseObject::toStringWithFormat(BaseDictionary::objectForKey(block, section), TextFormat::storedJSON)
-            ->text());
+    return json(BaseDictionary::objectForKey(block, section));
 }
 } // namespace
 

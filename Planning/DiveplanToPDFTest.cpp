@@ -1,9 +1,8 @@
 #include "Planning/DiveplanToPDF.h"
 
 #include "Core/IO/FileTest.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Host/Halcyra.h"
 #include "Platform/Environment.h"
 
@@ -13,10 +12,6 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 
 namespace {
-std::string json(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
-
 NN<DiveParameters> diveAfter(double surfaceInterval) {
     auto dive = makeObject<DiveParameters>();
     dive->setSurfaceIntervalDuration(surfaceInterval);
@@ -98,9 +93,9 @@ TEST(DiveplanToPDF, showsCylindersElseTheGasNeeded) {
     BaseAutoreleasePool pool;
     const auto dive = makeObject<ComputedDive>();
     EXPECT_EQ(rows(blocks(contentOf(dive), "schedules-left").at(0), "gas_header"), "");
-    dive->setGasPlanning(asBaseDictionary(JSONParser::parseString(
+    dive->setGasPlanning(parsed(
         R"({"cylinders": [{"gas": "AIR", "name": "Twin 12", "end_pressure": 5e6, "turn_pressure": 15.5e6,
-            "rock_bottom_pressure": 9e6}, {"gas": "Nitrox 50", "name": ""}]})"_S)));
+            "rock_bottom_pressure": 9e6}, {"gas": "Nitrox 50", "name": ""}]})"));
     const PN<BaseDictionary> block = blocks(contentOf(dive), "schedules-left").at(0);
     EXPECT_EQ(rows(block, "gas_header"), "[\"Cylinder\",\"End\",\"Turn\"]\n");
     EXPECT_EQ(rows(block, "gas_values"), R"(["Twin 12 · Air","50 bar","155 bar"]

@@ -1,6 +1,6 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Host/Halcyra.h"
 
 #include <gmock/gmock.h>
@@ -23,8 +23,7 @@ Answer ask(const char* request) {
 PN<BaseDictionary> resultsOf(const char* request) {
     const auto [code, text] = ask(request);
     EXPECT_EQ(code, 0u) << text;
-    return BaseDictionary::dictionaryForKey(
-        asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(text))), "Results");
+    return BaseDictionary::dictionaryForKey(parsed(text), "Results");
 }
 
 constexpr const char level[] = R"({"Instruction_type": "Level", "Depth": {"type": "distance", "value": 30},

@@ -1,9 +1,8 @@
 #include "Planning/PlansLibrary.h"
 
 #include "Core/IO/BaseFile.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Model/ComputationParameters.h"
 #include "Model/DiveParameters.h"
 #include "Platform/FailingFiles.h"
@@ -18,10 +17,6 @@ using testing::EndsWith;
 namespace {
 PN<BaseString> string(const char* text) {
     return text ? PN<BaseString>(BaseString::stringWithBytes(text)) : nullptr;
-}
-
-std::string text(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
 }
 
 class PlansLibraryTest : public testing::Test {
@@ -63,7 +58,7 @@ TEST_F(PlansLibraryTest, keepsPlansByNameAndFolder) {
     EXPECT_TRUE(library.savePlan(wreck, "Wreck: 40/20"_S, nullptr, parameters()));
     EXPECT_EQ(BaseDictionary::doubleForKey(library.loadPlan(wreck), "created"), created);
     const NN<BaseArray> plans = library.scanPlanFiles();
-    EXPECT_EQ(text(PlansLibrary::folderCounts(plans)),
+    EXPECT_EQ(json(PlansLibrary::folderCounts(plans)),
               R"({"Sea":1})"); // saving without a folder takes it out
     EXPECT_EQ(
         BaseDictionary::stringForKey(asBaseDictionary(BaseArray::objectAtIndex(plans, 0)), "id")->text(),
@@ -154,7 +149,7 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
     // Identifiers become file names.
     const PN<BaseDictionary> plan = library.loadPlan(save("Reef"));
     plan->setObjectForKey("../outside"_S, "id");
-    EXPECT_EQ(text(library
+    EXPECT_EQ(json(library
                        .applyRemoteChanges(BaseDictionary::dictionaryWithKeysAndValues(
                            {{"plans", BaseArray::arrayWithObjects({plan})}}))
                        .answer),

@@ -3,8 +3,7 @@
 #include "Core/Configuration/DocumentProtection.h"
 #include "Core/Cryptography/BaseMD5.h"
 #include "Core/IO/FileTest.h"
-#include "Core/Utility/JSONParser.h"
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gmock/gmock.h>
 
@@ -89,9 +88,7 @@ TEST_F(BaseDocumentTest, theHashCoversTheOtherEntries) {
     for (int i = 0; i < 2; ++i) { // also when it was read from the file
         EXPECT_TRUE(notes->save());
         EXPECT_TRUE(notes->load());
-        const NN<BaseDictionary> stored =
-            asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(read("notes.json"))))
-                .nonNull();
+        const NN<BaseDictionary> stored = parsed(read("notes.json"));
         EXPECT_EQ(TextView(BaseDictionary::stringForKey(stored, "hash")),
                   TextView(BaseMD5::hexDigestOfString(R"({"text":"one"})"_S)));
     }

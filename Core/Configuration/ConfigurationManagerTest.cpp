@@ -3,8 +3,8 @@
 #include "Core/Configuration/SettingsGroup.h"
 #include "Core/IO/FileTest.h"
 #include "Core/Utility/FoundationHooks.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 #include "Platform/FailingFiles.h"
 
 #include <gmock/gmock.h>
@@ -12,10 +12,6 @@
 using testing::HasSubstr;
 
 namespace {
-std::string json(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
-
 class ConfigurationManagerThreads : public FileTest {
 protected:
     Owned<ConfigurationManager> manager() const {

@@ -2,8 +2,8 @@
 
 #include "Core/IO/FileTest.h"
 #include "Core/Utility/BaseBuffer.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 
 #include <gmock/gmock.h>
 
@@ -19,8 +19,7 @@ protected:
         group.setValue(PN<BaseObject>(value.get()), key, true);
     }
     static std::string valueOf(const SettingsGroup& group, const NN<BaseString>& key) {
-        return std::string(
-            BaseObject::toStringWithFormat(group.getValue(key), TextFormat::storedJSON)->text());
+        return json(group.getValue(key));
     }
     const LogCapture log_;
 };

@@ -2,8 +2,8 @@
 
 #include "Core/IO/FileTest.h"
 #include "Core/SQL/SQLTransaction.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 
 #include <sqlite3.h>
 
@@ -18,9 +18,6 @@ protected:
     }
     static bool addDive(const PN<SQLWrapper>& log, TextView site) {
         return SQLWrapper::executeQuery(log, "INSERT INTO dives VALUES(?,?)"_S, site, 18.5);
-    }
-    static std::string json(const PN<BaseObject>& object) {
-        return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
     }
 
     // Another program that uses a database of the test's folder.

@@ -2,14 +2,11 @@
 
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/BaseNull.h"
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
 namespace {
-std::string textOf(const PN<BaseArray>& array) {
-    return std::string(BaseObject::toStringWithFormat(array, TextFormat::hostJSON)->text());
-}
 NN<BaseObject> number(int value) {
     return BaseNumber::numberWithValue(BaseNumber::valueWithInteger(value));
 }
@@ -45,7 +42,7 @@ TEST(BaseArray, writesAtIndexesInsideAndPastTheEnd) {
     };
     for (const auto& step : steps) {
         EXPECT_EQ(step.write(), step.answer) << step.text;
-        EXPECT_EQ(textOf(array), step.text);
+        EXPECT_EQ(json(array), step.text);
     }
 }
 
@@ -57,7 +54,7 @@ TEST(BaseArray, keysAreDecimalIndexes) {
     EXPECT_EQ(array->setValueForKey(nullptr, "1"_S), KeyObserverFlags::Removed);
     EXPECT_EQ(array->setValueForKey(nullptr, "2"_S), KeyObserverFlags::Unchanged);
     EXPECT_EQ(array->setValueForKey(number(5), "x"_S), KeyObserverFlags::UnreadableIndex);
-    EXPECT_EQ(textOf(array), "[4,3]");
+    EXPECT_EQ(json(array), "[4,3]");
 }
 
 TEST(BaseArray, loopsForwardAndBackFromAnyIndex) {
@@ -86,13 +83,13 @@ TEST(BaseArray, sortsByEitherKindOfComparatorAndKeepsTheOrderOfEquals) {
     EXPECT_EQ(array->sortUsingComparator(
                   [&](const NN<BaseObject>& a, const NN<BaseObject>& b) { return tens(a) < tens(b); }),
               6u);
-    EXPECT_EQ(textOf(array), "[11,12,22,21,32,31]");
+    EXPECT_EQ(json(array), "[11,12,22,21,32,31]");
     array->setArray(asBaseArray(unsorted));
     array->sortUsingComparator(
         [&](const NN<BaseObject>& a, const NN<BaseObject>& b) { return tens(a) - tens(b); });
-    EXPECT_EQ(textOf(array), "[11,12,22,21,32,31]");
+    EXPECT_EQ(json(array), "[11,12,22,21,32,31]");
     array->sort();
-    EXPECT_EQ(textOf(array), "[11,12,21,22,31,32]");
+    EXPECT_EQ(json(array), "[11,12,21,22,31,32]");
 
     const auto search = [&](int value, BaseArray::Match match) {
         return BaseArray::indexOfObjectInSortedArray(array, number(value), match,
@@ -120,9 +117,9 @@ TEST(BaseArray, whatIsAddedWhileAllIsTakenStays) {
     }),
               3u);
     EXPECT_EQ(sum, 6);
-    EXPECT_EQ(textOf(array), "[1,2,3]");
+    EXPECT_EQ(json(array), "[1,2,3]");
     EXPECT_THROW(array->removeAllObjectsCallingBlock([](const NN<BaseObject>&) { throw 1; }), int);
-    EXPECT_EQ(textOf(array), "[]");
+    EXPECT_EQ(json(array), "[]");
 }
 
 TEST(BaseArray, copiesShareItemsOrCopyThemToo) {

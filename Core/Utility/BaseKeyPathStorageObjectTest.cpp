@@ -2,7 +2,7 @@
 
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
@@ -10,10 +10,6 @@ using Storage = BaseKeyPathStorageObject;
 
 namespace {
 struct ModelObject final : BaseKeyPathStorageObject {};
-
-std::string textOf(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
 
 uint32_t write(const Owned<BaseDictionary>& dictionary, const char* path, const ValueRef& value,
                Storage::MissingLevels missingLevels = Storage::MissingLevels::Create) {
@@ -40,7 +36,7 @@ TEST(BaseKeyPathStorageObject, readsThroughDictionariesAndArrays) {
         {"list.x", "null"}, {"name.x", "null"}, {"", "null"},     {"x.y", "null"},
     };
     for (const auto& row : cases)
-        EXPECT_EQ(textOf(Storage::valueForKeyPath(dictionary, BaseString::stringWithBytes(row.path))),
+        EXPECT_EQ(json(Storage::valueForKeyPath(dictionary, BaseString::stringWithBytes(row.path))),
                   row.value)
             << row.path;
     EXPECT_FALSE(Storage::valueForKeyPath(nullptr, "a"_S));
@@ -50,15 +46,15 @@ TEST(BaseKeyPathStorageObject, createsMissingLevelsWhenAsked) {
     BaseAutoreleasePool pool;
     const auto dictionary = makeObject<BaseDictionary>();
     EXPECT_EQ(write(dictionary, "a.b.c", 5, Storage::MissingLevels::Refuse), KeyObserverFlags::Refused);
-    EXPECT_EQ(textOf(dictionary), "{}");
+    EXPECT_EQ(json(dictionary), "{}");
     EXPECT_EQ(write(dictionary, "a.b.c", 5), KeyObserverFlags::Added);
     EXPECT_EQ(write(dictionary, "a.b.c", 6, Storage::MissingLevels::Refuse), KeyObserverFlags::Replaced);
     EXPECT_EQ(write(dictionary, "list.0.name", "x"), KeyObserverFlags::Added);
     EXPECT_EQ(write(dictionary, "map.1.name", "x"), KeyObserverFlags::Added);
-    EXPECT_EQ(textOf(dictionary), R"({"a":{"b":{"c":6}},"list":[{"name":"x"}],"map":{"1":{"name":"x"}}})");
+    EXPECT_EQ(json(dictionary), R"({"a":{"b":{"c":6}},"list":[{"name":"x"}],"map":{"1":{"name":"x"}}})");
     EXPECT_EQ(write(dictionary, "a.b.c", nullptr), KeyObserverFlags::Removed);
     EXPECT_EQ(write(dictionary, "list.0", nullptr), KeyObserverFlags::Removed);
-    EXPECT_EQ(textOf(dictionary), R"({"a":{"b":{}},"list":[],"map":{"1":{"name":"x"}}})");
+    EXPECT_EQ(json(dictionary), R"({"a":{"b":{}},"list":[],"map":{"1":{"name":"x"}}})");
 }
 
 // A value that has nowhere to go is no success.
@@ -72,7 +68,7 @@ TEST(BaseKeyPathStorageObject, refusesPathsThatLeadNowhere) {
     EXPECT_EQ(write(dictionary, "list.x", 1), KeyObserverFlags::UnreadableIndex);
     EXPECT_EQ(write(dictionary, "list.x.y", 1), KeyObserverFlags::UnreadableIndex);
     EXPECT_EQ(write(dictionary, std::string(100000, '/').c_str(), 1), KeyObserverFlags::Refused);
-    EXPECT_EQ(textOf(dictionary), R"({"list":[],"name":"text"})");
+    EXPECT_EQ(json(dictionary), R"({"list":[],"name":"text"})");
 }
 
 TEST(BaseKeyPathStorageObject, otherObjectsKeepValuesBesideTheirFields) {
@@ -80,6 +76,6 @@ TEST(BaseKeyPathStorageObject, otherObjectsKeepValuesBesideTheirFields) {
     const auto object = makeObject<ModelObject>();
     EXPECT_FALSE(object->valueForKey("depth"_S));
     EXPECT_EQ(object->setValueForKey("deep"_S, "depth"_S), KeyObserverFlags::Added);
-    EXPECT_EQ(textOf(object->valueForKey("depth"_S)), R"("deep")");
+    EXPECT_EQ(json(object->valueForKey("depth"_S)), R"("deep")");
     EXPECT_EQ(BaseDictionary::count(object->getStoredValues()), 1u);
 }

@@ -4,7 +4,7 @@
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/BaseException.h"
 #include "Core/Utility/BaseNull.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/WeakRefObject.h"
 
@@ -138,7 +138,7 @@ TEST(BaseObject, numbersFromOutsideAreFiniteAndNothingElse) {
         {"[1]", none, none},
     };
     for (const auto& row : rows) {
-        const PN<BaseObject> value = JSONParser::parseString(BaseString::stringWithBytes(row.json));
+        const PN<BaseObject> value = parsedValue(row.json);
         EXPECT_EQ(BaseObject::numberValue(value, none), row.number) << row.json;
         EXPECT_EQ(BaseObject::numberValue(value, none, BaseObject::NumberTexts::Accept), row.numberOrText)
             << row.json;

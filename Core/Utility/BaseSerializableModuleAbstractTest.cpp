@@ -2,8 +2,8 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseNull.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "Core/Utility/TextFormat.h"
 
 #include <gmock/gmock.h>
 
@@ -40,10 +40,6 @@ private:
     Owned<BaseString> name_;
     double depth_;
 };
-
-std::string json(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
 } // namespace
 
 TEST(BaseSerializableModuleAbstract, refusesWhatLacksARequiredKey) {

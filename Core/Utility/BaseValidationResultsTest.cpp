@@ -1,6 +1,6 @@
 #include "Core/Utility/BaseValidationResults.h"
 
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TextFormat.h"
 
 #include <gtest/gtest.h>
@@ -72,8 +72,7 @@ TEST(BaseValidationResults, readsDamagedMessages) {
     };
     for (const auto& row : rows) {
         const Owned<BaseValidationResults> results = makeObject<BaseValidationResults>();
-        EXPECT_TRUE(results->decodeFromDictionary(
-            asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(row.stored)))));
+        EXPECT_TRUE(results->decodeFromDictionary(parsed(row.stored)));
         EXPECT_EQ(text(results->messages(), TextFormat::Plain | TextFormat::compact), row.messages);
         EXPECT_EQ(results->maxSeverity(), row.worst);
     }

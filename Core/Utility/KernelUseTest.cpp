@@ -2,21 +2,14 @@
 // arrays are meant to be used, and fail when that gets harder.
 
 #include "Core/Utility/BaseSerializableModuleAbstract.h"
-#include "Core/Utility/JSONParser.h"
-#include "Core/Utility/TextFormat.h"
+
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
 #include <thread>
 
 namespace {
-PN<BaseDictionary> parsed(const char* json) {
-    return asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(json)));
-}
-std::string json(const PN<BaseObject>& object) {
-    return std::string(BaseObject::toStringWithFormat(object, TextFormat::storedJSON)->text());
-}
-
 // Takes the depth, which it needs, and the diver's name, and answers a greeting and the pressure there.
 PN<BaseDictionary> describeDepth(const PN<BaseDictionary>& parameters) {
     const double depth = BaseDictionary::doubleForKey(parameters, "depth"); // m

@@ -1,6 +1,7 @@
 #include "Core/Utility/SmartEnumBase.h"
 
 #include "Core/Utility/BaseException.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/SmartEnumValues.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -59,8 +60,7 @@ TEST(SmartEnumBase, throwsWhatItDoesNotKnow) {
         try {
             convert();
         } catch (const BaseException& exception) {
-            return std::string(
-                BaseObject::toStringWithFormat(exception.payload(), TextFormat::storedJSON)->text());
+            return json(exception.payload());
         }
         return "no exception";
     };

@@ -4,7 +4,7 @@
 #include "Core/IO/HeadlessInterface/SettingsTarget.h"
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseEventLoop.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -40,11 +40,7 @@ protected:
         units->addItem(deep);
     }
     static std::string rendered(const NN<SettingsCollection>& collection) {
-        return std::string(
-            BaseObject::toStringWithFormat(collection->encodeToDictionary(), TextFormat::hostJSON)->text());
-    }
-    static NN<BaseDictionary> values(std::string_view json) {
-        return asBaseDictionary(JSONParser::parseString(BaseString::stringWithText(json))).nonNull();
+        return json(collection->encodeToDictionary(), TextFormat::hostJSON);
     }
 
     BaseAutoreleasePool pool;
@@ -76,7 +72,7 @@ TEST_F(SettingsCollectionTest, rendersWhatTheScreenShows) {
     ASSERT_EQ(BaseArray::count(items), 1U);
     EXPECT_TRUE(BaseObject::isEqualObjects(
         BaseArray::objectAtIndex(items, 0),
-        values(R"({"id":"shallow","label_primary":"Depth|%d m","rank":"Primary","disabled":true,)"
+        parsed(R"({"id":"shallow","label_primary":"Depth|%d m","rank":"Primary","disabled":true,)"
                R"("badge_count":3,"badge_color":"#ff0000"})")));
     EXPECT_THAT(text, Not(HasSubstr("pinned_item")));
     EXPECT_THAT(text, HasSubstr(R"("selected_tab":0)"));
@@ -91,10 +87,10 @@ TEST_F(SettingsCollectionTest, hostValuesChangeAndDeleteItems) {
     deep->deleteFunction = FunctionArgument<void(const NN<SettingItemAbstract>&)>(
         [&](const NN<SettingItemAbstract>&) { ++deletions; });
     EXPECT_TRUE(
-        units->decodeFromDictionary(values(R"({"id": "other", "items": [{"id": "shallow", "value": 5}]})")));
+        units->decodeFromDictionary(parsed(R"({"id": "other", "items": [{"id": "shallow", "value": 5}]})")));
     EXPECT_EQ(shallow->value, 0);
     EXPECT_TRUE(units->decodeFromDictionary(
-        values(R"({"id": "units", "items": [{"id": "none"}, 7, {"id": "shallow", "value": 5},
+        parsed(R"({"id": "units", "items": [{"id": "none"}, 7, {"id": "shallow", "value": 5},
                                             {"id": "deep", "deleted": true}]})")));
     EXPECT_EQ(shallow->value, 5);
     EXPECT_EQ(deletions, 1);
@@ -102,8 +98,8 @@ TEST_F(SettingsCollectionTest, hostValuesChangeAndDeleteItems) {
     EXPECT_THAT(log.text(),
                 HasSubstr("Setting item with identifier 'none' not found in this collection 'units'"));
     // A root has nobody who could let go of it.
-    EXPECT_TRUE(root->decodeFromDictionary(values(R"({"id": "halcyra", "deleted": true})")));
-    EXPECT_TRUE(units->decodeFromDictionary(values(R"({"id": "units", "deleted": true})")));
+    EXPECT_TRUE(root->decodeFromDictionary(parsed(R"({"id": "halcyra", "deleted": true})")));
+    EXPECT_TRUE(units->decodeFromDictionary(parsed(R"({"id": "units", "deleted": true})")));
     EXPECT_FALSE(root->findDirectItem("units"_S));
 }
 
@@ -189,8 +185,8 @@ TEST_F(SettingsCollectionTest, theHostFindsCollectionsByPath) {
     const auto call = [&](const NN<BaseString>& api) {
         auto status = HeadlessInterfaceStatus::None;
         const PN<BaseObject> answer = target->callAPI(
-            api, values(R"({"collection_identifier": "units", "id": "deep", "value": 5})"), status);
-        return std::string(BaseObject::toStringWithFormat(answer, TextFormat::hostJSON)->text());
+            api, parsed(R"({"collection_identifier": "units", "id": "deep", "value": 5})"), status);
+        return json(answer);
     };
     EXPECT_EQ(call("validateCandidateValue"_S), R"({"result":"Accepted"})");
     EXPECT_EQ(call("getChangedState"_S), R"({"change_state":"NoChange"})");

@@ -2,7 +2,7 @@
 #include "Core/IO/HeadlessInterface/KeyboardTarget.h"
 #include "Core/IO/HeadlessInterface/TokenFieldTarget.h"
 #include "Core/Utility/BaseEventLoop.h"
-#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
 
@@ -58,7 +58,7 @@ class TokenFieldModelTest : public testing::Test {
 protected:
     std::string state(KeyRef key) const {
         const PN<BaseObject> value = BaseDictionary::objectForKey(field->state(), key);
-        return std::string(BaseObject::toStringWithFormat(value, TextFormat::hostJSON)->text());
+        return json(value, TextFormat::hostJSON);
     }
 
     BaseAutoreleasePool pool;
@@ -149,9 +149,7 @@ TEST_F(TokenFieldModelTest, theHostUsesAFieldByItsName) {
         auto status = HeadlessInterfaceStatus::None;
         const PN<BaseObject> answer =
             target->callAPI(BaseString::stringWithBytes(api),
-                            asBaseDictionary(JSONParser::parseString(
-                                BaseString::stringWithFormat(R"({"field": "tags", %s})", parameters))),
-                            status);
+                            parsed(std::string(R"({"field": "tags", )") + parameters + "}"), status);
         EXPECT_EQ(status, HeadlessInterfaceStatus::None);
         EXPECT_TRUE(BaseObject::isEqualObjects(answer, field->state())) << api;
         EXPECT_EQ(state("query") + state("tokens"), std::string(query) + tokens) << api << ' ' << parameters;

@@ -91,7 +91,7 @@ JSONValueKind JSONParser::Parser::parseValue(Owned<BaseObject>& value) {
 
 // White space and comments
 
-void JSONParser::Parser::skipWhitespace() {
+void JSONParser::Parser::skipSpacesAndComments() {
     do {
         do {
             const char* position = input_.position();
@@ -292,10 +292,12 @@ Owned<BaseString> JSONParser::Parser::parseKey() {
         return BaseString::emptyString();
     const size_t choice =
         text.size() + 3 * static_cast<uint8_t>(text.front()) + 7 * static_cast<uint8_t>(text.back());
-    Owned<BaseString>& recent = recentKeys_[choice % recentKeys_.size()];
-    if (!recent || recent->text() != text)
-        recent = BaseString::stringWithText(text);
-    return recent;
+    auto& row = recentKeys_[choice % recentKeys_.size()];
+    for (const Owned<BaseString>& recent : row)
+        if (recent && recent->text() == text)
+            return recent;
+    std::rotate(row.begin(), row.end() - 1, row.end()); // the oldest goes
+    return row.front() = BaseString::stringWithText(text);
 }
 
 // Strings

@@ -62,7 +62,12 @@ public:
 private:
     enum class Next { Member, End, Fault };
 
-    void skipWhitespace();
+    // Most texts have no white space: a look at the next byte is all that it costs then.
+    void skipWhitespace() {
+        if (!input_.length() || *input_.position() <= ' ' || *input_.position() == '/')
+            skipSpacesAndComments();
+    }
+    void skipSpacesAndComments();
     bool skipComment();
 
     JSONValueKind parseContainer(Owned<BaseObject>& value);
@@ -84,7 +89,8 @@ private:
 
     InputWindow input_;
     const Syntax syntax_;
-    uint32_t depth_ = 0;                           // containers open at the position
-    std::vector<Owned<BaseObject>> items_;         // of the open arrays, those of the innermost last
-    std::array<Owned<BaseString>, 64> recentKeys_; // equal keys share one string
+    uint32_t depth_ = 0;                   // containers open at the position
+    std::vector<Owned<BaseObject>> items_; // of the open arrays, those of the innermost last
+    // Equal keys share one string. Each has a row of places to go, the one that came last in front.
+    std::array<std::array<Owned<BaseString>, 4>, 16> recentKeys_;
 };

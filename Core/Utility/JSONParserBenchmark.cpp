@@ -6,6 +6,8 @@
 #include <rapidjson/stringbuffer.h>
 #include <rapidjson/writer.h>
 
+#include <malloc.h>
+
 #include <cmath>
 
 // Reading and writing a dive log beside RapidJSON: at least as fast is the aim. Releasing what was read is
@@ -37,6 +39,18 @@ NN<BaseString> diveLog() {
     json.appendString("]");
     return json.makeString();
 }
+
+// Counts the heap memory that the log takes which `read` answers, beside the times.
+template <class Read>
+void countHeapBytes(benchmark::State& state, Read read) {
+    const auto heapBytes = [] {
+        const struct mallinfo2 heap = mallinfo2();
+        return static_cast<double>(heap.uordblks + heap.hblkhd);
+    };
+    const double before = heapBytes();
+    const auto log = read();
+    state.counters["heap"] = benchmark::Counter(heapBytes() - before, {}, benchmark::Counter::kIs1024);
+}
 } // namespace
 
 static void parseWithRapidJSON(benchmark::State& state) {
@@ -50,6 +64,11 @@ static void parseWithRapidJSON(benchmark::State& state) {
         document.reset();
         state.ResumeTiming();
     }
+    countHeapBytes(state, [&] {
+        auto document = std::make_unique<rapidjson::Document>();
+        document->Parse(text->bytes());
+        return document;
+    });
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * text->length());
 }
 BENCHMARK(parseWithRapidJSON)->Unit(benchmark::kMillisecond);
@@ -64,6 +83,7 @@ static void parseWithJSONParser(benchmark::State& state) {
         log = nullptr;
         state.ResumeTiming();
     }
+    countHeapBytes(state, [&] { return Owned<BaseObject>(JSONParser::parseString(text)); });
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * text->length());
 }
 BENCHMARK(parseWithJSONParser)->Unit(benchmark::kMillisecond);
@@ -95,14 +115,15 @@ static void writeWithRapidJSON(benchmark::State& state) {
 }
 BENCHMARK(writeWithRapidJSON)->Unit(benchmark::kMillisecond);
 
-static void writeWithTextFormat(benchmark::State& state) {
+static void writeWithTextFormat(benchmark::State& state, uint16_t formatCode) {
     const BaseAutoreleasePool pool;
     const NN<BaseString> text = diveLog();
     const PN<BaseObject> log = JSONParser::parseString(text);
     for (auto _ : state) {
         const BaseAutoreleasePool turn;
-        benchmark::DoNotOptimize(BaseObject::toStringWithFormat(log, TextFormat::hostJSON)->bytes());
+        benchmark::DoNotOptimize(BaseObject::toStringWithFormat(log, formatCode)->bytes());
     }
     state.SetBytesProcessed(static_cast<int64_t>(state.iterations()) * text->length());
 }
-BENCHMARK(writeWithTextFormat)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(writeWithTextFormat, hostJSON, TextFormat::hostJSON)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(writeWithTextFormat, storedJSON, TextFormat::storedJSON)->Unit(benchmark::kMillisecond);

@@ -210,6 +210,23 @@ TEST(JSONParser, ordersKeysAsCopiedDictionariesDo) {
     }
 }
 
+// A log has a dozen keys in each of a million samples.
+TEST(JSONParser, sharesTheKeysOfNeighbours) {
+    BaseAutoreleasePool pool;
+    const std::string sample =
+        R"({"t":1,"depth":2,"temperature":3,"ppo2":4,"cns":5,"gas":6,"ndl":7,"tts":8})";
+    const PN<BaseArray> samples = asBaseArray(parse("[" + sample + "," + sample + "]"));
+    const auto keysOf = [&](uint32_t index) {
+        std::vector<const BaseObject*> keys;
+        for (const auto& [key, value] :
+             BaseDictionary::entries(asBaseDictionary(BaseArray::objectAtIndex(samples, index))))
+            keys.push_back(key.get());
+        return keys;
+    };
+    EXPECT_EQ(keysOf(0).size(), 8u);
+    EXPECT_EQ(keysOf(0), keysOf(1));
+}
+
 // A search that runs past a string's closing quote would take hours here.
 TEST(JSONParser, readsManyShortStringsInLinearTime) {
     std::string text = "[\"\"";

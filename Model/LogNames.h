@@ -24,3 +24,15 @@ Enumeration valueWithLogName(const PN<BaseString>& name, Enumeration defaultValu
     return static_cast<Enumeration>(
         logNamesOf(defaultValue).convertWithDefault(name, static_cast<int64_t>(defaultValue)));
 }
+
+// The same for a stored value, which may also be the number behind a name, or its digits.
+template <class Enumeration>
+Enumeration storedLogValue(const PN<BaseObject>& stored, Enumeration defaultValue) {
+    const double number = BaseObject::numberValue(stored, NAN, BaseObject::NumberTexts::Accept);
+    if (std::isnan(number))
+        return valueWithLogName(BaseObject::stringValue(stored), defaultValue);
+    for (uint8_t value = 0; logNamesOf(defaultValue).nameForValue(value); ++value)
+        if (value == number)
+            return static_cast<Enumeration>(value);
+    return defaultValue;
+}

@@ -174,7 +174,7 @@ double inWholeFeet(double metres) {
 void SaturationComputer::runInstruction(double depth, double duration, const PN<GasBlend>& gas,
                                         uint32_t index) {
     // A diver on the loop breathes the diluent, whatever the instruction names.
-    imposedGas_ = breathingMode_ == BreathingMode::ClosedCircuit ? dive_->getDiluent() : gas;
+    imposedGas_ = breathingMode_ == BreathingMode::ClosedCircuit ? diluent() : gas;
     if (depth > currentDepth_) {
         firstStopDepth_ = 0;
         const bool isFirstDescent = !BaseArray::count(computedDive_->getPhases());
@@ -232,7 +232,7 @@ double SaturationComputer::travelTo(double depth, double maximumPPO2, uint32_t i
 
 std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double maximumPPO2) const {
     if (breathingMode_ == BreathingMode::ClosedCircuit)
-        return {{depth, dive_->getDiluent()}};
+        return {{depth, diluent()}};
     // The gas of a shallower level may be deadly where the ascent to it begins, and a bottom gas at the
     // surface.
     if (imposedGas_ &&
@@ -293,32 +293,35 @@ void SaturationComputer::addPhase(PhaseType type, double endDepth, double durati
 }
 
 void SaturationComputer::loadTissuesOnTheWay(double endDepth, double duration, double rate) {
-    const NN<Tissues>& tissues = computedDive_->getTissuesEndOfDive();
-    if (rate == 0 || !(setPoint() > 0))
-        return loadTissues(tissues, *currentGas_, currentDepth_, duration, rate);
-    // The loop's inert fraction changes with the depth: pieces of at most 10 m, each at its middle depth.
-    const double change = endDepth - currentDepth_;
-    const double count = std::ceil(std::abs(change) / 10);
-    for (double piece = 0; piece < count; ++piece)
-        loadTissues(tissues, *currentGas_, currentDepth_ + (piece + 0.5) * change / count, duration / count,
-                    0);
+    TissueGroup::loadAllTissuesOnTheWay(
+        computedDive_->getTissuesEndOfDive(), loadAt(currentDepth_, *currentGas_, duration, rate),
+        pressureAt(endDepth), endDepth - currentDepth_, parameters_->isHeliumPenaltyDisabled());
+}
+
+TissueLoad SaturationComputer::loadAt(double depth, const GasBlend& gas, double duration, double rate) const {
+    return {.ambientPressure = pressureAt(depth),
+            .nitrogenFraction = gas.getNitrogenFraction(),
+            .heliumFraction = gas.getHeliumFraction(),
+            .duration = duration,
+            .rate = rate,
+            .setPoint = setPoint()};
 }
 
 void SaturationComputer::loadTissues(const NN<Tissues>& tissues, const GasBlend& gas, double depth,
                                      double duration, double rate) const {
-    TissueGroup::loadAllTissues(tissues,
-                                {.ambientPressure = pressureAt(depth),
-                                 .nitrogenFraction = gas.getNitrogenFraction(),
-                                 .heliumFraction = gas.getHeliumFraction(),
-                                 .duration = duration,
-                                 .rate = rate,
-                                 .setPoint = setPoint()},
+    TissueGroup::loadAllTissues(tissues, loadAt(depth, gas, duration, rate),
                                 parameters_->isHeliumPenaltyDisabled());
+}
+
+PN<GasBlend> SaturationComputer::diluent() const {
+    return isLive_ ? PN<GasBlend>(currentGas_) : dive_->getDiluent();
 }
 
 double SaturationComputer::setPoint() const {
     if (breathingMode_ != BreathingMode::ClosedCircuit)
         return 0;
+    if (isLive_)
+        return dive_->getSetPoint();
     switch (setPointPhase_) {
     case SetPointPhase::FirstDescent:
         return parameters_->getSetPointFirstDescent();
@@ -372,6 +375,7 @@ SaturationComputer::CurrentDeco SaturationComputer::computeCurrentDiveDeco(const
     computedDive_->setTissuesStartOfDive(tissues);
     startAt(std::max(depth, shallowest), gas, firstStopDepth);
     isLive_ = true;
+    breathingMode_ = isClosedCircuit ? BreathingMode::ClosedCircuit : BreathingMode::OpenCircuit;
     try {
         constexpr uint32_t surfaceInstruction = 2;
         runInstruction(0, 0, nullptr, surfaceInstruction);

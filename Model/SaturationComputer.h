@@ -46,7 +46,8 @@ public:
         double firstStopTime = 0;
     };
     // For a dive in progress, from its tissues, which stay as they are. `firstStopDepth` anchors the gradient
-    // factors: the deepest first stop seen in this dive, 0 before one.
+    // factors: the deepest first stop seen in this dive, 0 before one. On closed circuit the gas is the
+    // diluent, and the dive's own setpoint is held up to the surface.
     CurrentDeco computeCurrentDiveDeco(const NN<DiveParameters>& dive, const NN<Tissues>& tissues,
                                        const NN<GasBlend>& gas, double depth, bool isClosedCircuit,
                                        double firstStopDepth);
@@ -78,7 +79,9 @@ private:
     void loadTissuesOnTheWay(double endDepth, double duration, double rate);
     void loadTissues(const NN<Tissues>& tissues, const GasBlend& gas, double depth, double duration,
                      double rate) const;
+    TissueLoad loadAt(double depth, const GasBlend& gas, double duration, double rate) const;
     double setPoint() const; // 0 on open circuit
+    PN<GasBlend> diluent() const;
     double pressureAt(double depth) const;
     bool isUsable(const GasBlend& gas, double depth, double maximumPPO2) const;
     PN<GasBlend> bestGasAt(double depth, double maximumPPO2) const; // the richest usable one

@@ -220,7 +220,7 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
 
 PN<GasBlend> SaturationComputer::gasAtStop(double depth) const {
     if (breathingMode_ == BreathingMode::ClosedCircuit)
-        return dive_->getDiluent();
+        return diluent();
     if (imposedGas_ && isUsable(*imposedGas_, depth, parameters_->getMaxPPO2().deco))
         return imposedGas_;
     const PN<GasBlend> best = bestGasAt(depth, parameters_->getMaxPPO2().deco);
@@ -237,7 +237,7 @@ bool SaturationComputer::keepsDiverAwake(const GasBlend& gas, double depth) cons
 PN<GasBlend> SaturationComputer::gasForStop(double depth) const {
     const double maximumPPO2 = parameters_->getMaxPPO2().deco;
     if (breathingMode_ == BreathingMode::ClosedCircuit)
-        return dive_->getDiluent();
+        return diluent();
     if (imposedGas_ && isUsable(*imposedGas_, depth, maximumPPO2))
         return imposedGas_;
     const auto tenths = [](double pressure) { return std::round(pascalToAtmosphere(pressure) * 10); };

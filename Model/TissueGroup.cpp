@@ -32,6 +32,21 @@ void TissueGroup::loadAllTissues(const NN<Tissues>& tissues, TissueLoad load, bo
         tissue->loadTissue(load);
 }
 
+void TissueGroup::loadAllTissuesOnTheWay(const NN<Tissues>& tissues, TissueLoad load, double endPressure,
+                                         double depthChange, bool isHeliumPenaltyDisabled) {
+    constexpr double longestPiece = 10; // m
+    if (load.rate == 0 || depthChange == 0 || !(load.setPoint > 0))
+        return loadAllTissues(tissues, load, isHeliumPenaltyDisabled);
+    const double count = std::ceil(std::abs(depthChange) / longestPiece);
+    const double startPressure = load.ambientPressure;
+    load.rate = 0;
+    load.duration /= count;
+    for (double piece = 0; piece < count; ++piece) {
+        load.ambientPressure = startPressure + (piece + 0.5) / count * (endPressure - startPressure);
+        loadAllTissues(tissues, load, isHeliumPenaltyDisabled);
+    }
+}
+
 void TissueGroup::loadTissue(const TissueLoad& load) {
     constexpr double metresPerBar = 10; // of any water
     const double minutes = load.duration / 60;
@@ -86,12 +101,19 @@ NN<BaseString> TissueGroup::toCompactString() const {
 }
 
 bool TissueGroup::fromCompactString(const NN<BaseString>& text) {
+    constexpr double highestLoading = 3.2e6; // Pa: saturated with inert gas at 300 m
     const NN<BaseStringArray> fields = text->componentsSeparatedByString("|");
-    if (BaseArray::count(fields) != 4 || BaseArray::intAtIndex(fields, 0, -1) != identifier_)
+    const auto pressure = [&](uint32_t index) {
+        return numberValue(BaseArray::objectAtIndex(fields, index), NAN, NumberTexts::Accept);
+    };
+    const double nitrogen = pressure(1), helium = pressure(2), waterVapor = pressure(3);
+    if (BaseArray::count(fields) != 4 || BaseArray::intAtIndex(fields, 0, -1) != identifier_ ||
+        !(nitrogen >= 0 && helium >= 0 && nitrogen + helium <= highestLoading) ||
+        !(waterVapor >= 0 && waterVapor < standardAtmosphere))
         return false;
-    nitrogenLoading_ = BaseArray::doubleAtIndex(fields, 1, 0);
-    heliumLoading_ = BaseArray::doubleAtIndex(fields, 2, 0);
-    waterVaporPressure_ = BaseArray::doubleAtIndex(fields, 3, 0);
+    nitrogenLoading_ = nitrogen;
+    heliumLoading_ = helium;
+    waterVaporPressure_ = waterVapor;
     return true;
 }
 

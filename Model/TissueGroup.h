@@ -32,6 +32,10 @@ public:
     // Every compartment. On closed circuit the loop's inert gas is what the setpoint leaves, in the diluent's
     // proportion; with the helium penalty disabled helium counts as nitrogen.
     static void loadAllTissues(const NN<Tissues>& tissues, TissueLoad load, bool isHeliumPenaltyDisabled);
+    // The same on a way of `depthChange` m to another ambient pressure. The loop's inert fraction changes on
+    // the way: there it goes in pieces of at most 10 m, each at its middle.
+    static void loadAllTissuesOnTheWay(const NN<Tissues>& tissues, TissueLoad load, double endPressure,
+                                       double depthChange, bool isHeliumPenaltyDisabled);
 
     virtual void loadTissue(const TissueLoad& load);
     virtual void saturateAtSurface(double nitrogenFraction, double heliumFraction, double surfacePressure);

@@ -1,0 +1,196 @@
+#include "Model/CurrentDive.h"
+
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/Dimension.h"
+#include "Model/OxygenExposureComputer.h"
+
+#include <algorithm>
+
+CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
+                         const NN<ComputationParameters>& computationParameters,
+                         const NN<DiveParameters>& diveParameters, KeptSamples keptSamples)
+    : computationParameters_(computationParameters), diveParameters_(diveParameters),
+      saturation_(makeObject<SaturationComputer>(computationParameters)), keptSamples_(keptSamples),
+      lastSampleTime_(start) {
+    start_ = start;
+    gradientFactors_ = computationParameters->getGradientFactors();
+    water_ = diveParameters->getWater();
+    mode_ = diveParameters->getDiveMode();
+    if (previousDive) {
+        const double interval = std::max(0.0, start - previousDive->getEnd());
+        cnsStart_ = OxygenExposureComputer::cnsAfterSurfaceInterval(previousDive->getCNSEnd(), interval);
+        tissues_ = copyOf(*previousDive->getTissues());
+        TissueGroup::loadAllTissues(tissues_,
+                                    {.ambientPressure = standardAtmosphere,
+                                     .nitrogenFraction = airNitrogenFraction,
+                                     .heliumFraction = 0,
+                                     .duration = interval},
+                                    false);
+    } else {
+        DecompressionModel model = computationParameters->getDecompressionModel();
+        if (!isZH16(model)) {
+            DebugManager::log(LogLevel::Warning, "Dive computer: %S is not supported, ZH-L16C is used",
+                              computationParameters->getDecompressionModelName());
+            model = DecompressionModel::ZH16C;
+        }
+        PN<BaseString> name;
+        tissues_ = ZH16::getTissuesForModel(model, name, computationParameters->getWaterVaporPressure());
+        // The diver comes from the sea: at altitude the tissues hold more than the place would give them.
+        SaturationComputer::resetTissuesAtSurface(tissues_, diveParameters->getPressureAtSeaLevel());
+    }
+    cnsEnd_ = cnsStart_;
+}
+
+void CurrentDive::setSetpoint(double setPoint) {
+    diveParameters_->setSetPoint(setPoint);
+    computationParameters_->setSetPointFirstDescent(setPoint);
+    computationParameters_->setSetPointBottom(setPoint);
+    computationParameters_->setSetPointDeco(setPoint);
+}
+
+void CurrentDive::setGradientFactors(double low, double high, bool isHeliumPenaltyDisabled) {
+    computationParameters_->setGradientFactors(low, high);
+    computationParameters_->setHeliumPenaltyDisabled(isHeliumPenaltyDisabled);
+}
+
+double CurrentDive::getNoDecoTime() const {
+    constexpr double longest = 5940;
+    return noDecoTime_ < longest ? noDecoTime_ : longest; // also for NaN
+}
+
+// Readings
+
+void CurrentDive::addSample(double depth, double ambientPressure, double time, double temperature,
+                            Stops stops) {
+    constexpr double deepest = 300; // a broken sensor or an imported dive may claim any depth
+    if (!(time > lastSampleTime_) || std::isnan(depth))
+        return;
+    if (depth > deepest) {
+        depth = deepest;
+        ambientPressure = std::min(ambientPressure, absolutePressureAtDepth(deepest, water_));
+    }
+    const NN<GasBlend>& gas = currentGas_;
+    loadTissues(depth, ambientPressure, time);
+    updateOxygenAndGradient();
+    if (stops == Stops::Compute)
+        computeStops();
+    updateCeiling();
+    if (keptSamples_ == KeptSamples::Latest)
+        samples_->removeAllObjects();
+    samples_->addObjectByMove(
+        makeObject<DiveSample>(DiveSample::Reading{.gasName = gas->getName(),
+                                                   .time = time,
+                                                   .ambientPressure = ambientPressure,
+                                                   .depth = depth,
+                                                   .temperature = temperature,
+                                                   .mode = diveParameters_->getDiveMode(),
+                                                   .setPoint = setPointOnLoop()}));
+}
+
+void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
+    constexpr double longestGap = 60, shallowest = 0.9;              // s, m
+    constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
+    const double gap = time - lastSampleTime_, change = depth - depth_;
+    if (!(gap > longestGap) || !(depth >= shallowest) || !(ambientPressure_ > 0))
+        return;
+    if (change < 0 && -change / ascent < gap)
+        loadTissues(depth_, ambientPressure_, time + change / ascent);
+    else if (change > 0 && change / fastestDescent < gap)
+        loadTissues(depth, ambientPressure, lastSampleTime_ + change / fastestDescent);
+}
+
+void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {
+    const NN<GasBlend>& gas = currentGas_;
+    const double duration = time - lastSampleTime_;
+    // Before the first sample the diver counts as having been where it was taken.
+    const bool isFirst = !(ambientPressure_ > 0);
+    TissueGroup::loadAllTissuesOnTheWay(tissues_,
+                                        {.ambientPressure = isFirst ? ambientPressure : ambientPressure_,
+                                         .nitrogenFraction = gas->getNitrogenFraction(),
+                                         .heliumFraction = gas->getHeliumFraction(),
+                                         .duration = duration,
+                                         .rate = isFirst ? 0 : (depth - depth_) / duration,
+                                         .setPoint = setPointOnLoop()},
+                                        ambientPressure, depth - depth_,
+                                        computationParameters_->isHeliumPenaltyDisabled());
+    depth_ = depth;
+    maxDepth_ = std::max(maxDepth_, depth);
+    ambientPressure_ = ambientPressure;
+    lastSampleTime_ = time;
+    duration_ = time - start_;
+    updateOxygenAndGradient();
+    cnsEnd_ += OxygenExposureComputer::cnsForExposure(ppO2_, duration);
+}
+
+// Results
+
+void CurrentDive::refresh() {
+    if (!(ambientPressure_ > 0))
+        return;
+    updateOxygenAndGradient();
+    const double deepestFirstStop = deepestFirstStop_;
+    computeStops();
+    deepestFirstStop_ = deepestFirstStop; // only readings move the anchor
+    updateCeiling();
+}
+
+void CurrentDive::updateOxygenAndGradient() {
+    const NN<GasBlend>& gas = currentGas_;
+    ppO2_ = OxygenExposureComputer::effectivePPO2(gas->getPPO2AtPressure(ambientPressure_), setPointOnLoop(),
+                                                  pascalToAtmosphere(ambientPressure_));
+    surfaceGF_ = 0;
+    for (const auto& tissue : Tissues::items(tissues_))
+        surfaceGF_ = std::max(surfaceGF_, tissue->getGradientFraction(water_.surfacePressure));
+}
+
+void CurrentDive::computeStops() {
+    const bool isOnLoop = diveParameters_->getDiveMode() == DiveMode::ClosedCircuitRebreather;
+    const auto computeFrom = [&](double anchor) {
+        return saturation_->computeCurrentDiveDeco(diveParameters_, tissues_, currentGas_, depth_, isOnLoop,
+                                                   anchor);
+    };
+    SaturationComputer::CurrentDeco deco = computeFrom(0);
+    if (deco.firstStopDepth >= deepestFirstStop_)
+        deepestFirstStop_ = deco.firstStopDepth;
+    else if (deco.firstStopDepth > 0)
+        deco = computeFrom(deepestFirstStop_);
+    timeToSurface_ = deco.timeToSurface;
+    noDecoTime_ = deco.noDecompressionTime;
+    currentStop_ = {deco.firstStopDepth, deco.firstStopTime};
+    stops_ = saturation_->getDecoStops();
+}
+
+void CurrentDive::updateCeiling() {
+    const auto [low, high] = gradientFactors_;
+    double gradientFactor = high;
+    if (deepestFirstStop_ > 0 && depth_ > 0)
+        gradientFactor += std::min(depth_, deepestFirstStop_) * (low - high) / deepestFirstStop_;
+    double pressure = 0;
+    for (const auto& tissue : Tissues::items(tissues_))
+        pressure = std::max(pressure, tissue->getCeiling(gradientFactor));
+    ceiling_ = depthFromAbsolutePressure(pressure, water_);
+}
+
+// Storing
+
+bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
+    if (!LoggedDive::loadFromDictionary(dictionary))
+        return false;
+    const auto number = [&](KeyRef key, double defaultValue, uint8_t dimension) {
+        const double value = BaseDictionary::doubleForKey(dictionary, key, defaultValue, dimension);
+        return std::isfinite(value) ? value : defaultValue;
+    };
+    deepestFirstStop_ = number("gf_anchor", 0, Dimension::distance);
+    depth_ = number("depth", 0, Dimension::distance);
+    lastSampleTime_ = number("last_sample", getEnd(), Dimension::time);
+    ambientPressure_ = BaseArray::count(samples_) ? absolutePressureAtDepth(depth_, water_) : 0;
+    updateCeiling();
+    return true;
+}
+
+NN<BaseDictionary> CurrentDive::saveToDictionary() const {
+    const NN<BaseDictionary> result = LoggedDive::saveToDictionary();
+    result->setObjectsForKeys(
+        {{"gf_anchor", deepestFirstStop_}, {"depth", depth_}, {"last_sample", lastSampleTime_}});
+    return result;
+}

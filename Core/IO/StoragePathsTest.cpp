@@ -123,7 +123,9 @@ TEST_F(StoragePathsTest, anArchiveInTheProgramComesFirst) {
                 archive->addFileAtPath(path("dive_sites.txt"), "maps"_S) && archive->close());
     std::filesystem::copy_file(Platform::programPath(), folder_ / "program");
     std::ofstream(folder_ / "program", std::ios::binary | std::ios::app) << read("archive");
-    const std::string command = std::string(isCopy) + "=1 " + path("program")->bytes() +
+    // The copy has one test to run, also where this program runs only a part of them.
+    const std::string command = "env -u GTEST_TOTAL_SHARDS -u GTEST_SHARD_INDEX " + std::string(isCopy) +
+                                "=1 " + path("program")->bytes() +
                                 " --gtest_filter=StoragePathsTest.anArchiveInTheProgramComesFirst > " +
                                 path("output")->bytes();
     EXPECT_EQ(std::system(command.c_str()), 0);

@@ -5,6 +5,7 @@
 #include "Model/GasBlenderTarget.h"
 #include "Planning/DiveDayTarget.h"
 #include "Planning/PlansLibraryTarget.h"
+#include "Tides/TidesTarget.h"
 
 namespace {
 constinit LazyStaticPointer<HalcyraInterface> sharedInterface([] { return makeObject<HalcyraInterface>(); });
@@ -21,4 +22,5 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<PlansLibraryTarget>());
     manager->registerTarget(makeObject<GasBlenderTarget>());
     manager->registerTarget(makeObject<DiveDayTarget>());
+    manager->registerTarget(makeObject<TidesTarget>());
 }

@@ -45,7 +45,7 @@ double harmonicRateAt(const HarmonicSet& set, double time, const TideYearArgumen
 }
 
 HarmonicSeries::HarmonicSeries(const HarmonicSet& set, double start, double step, Quantity quantity)
-    : set_(set), start_(start), step_(step), quantity_(quantity) {
+    : set_(set), start_(start), step_(step), quantity_(quantity), turns_(tideConstituentCount) {
     const TideYearArguments& year = year_.argumentsAt(start);
     for (size_t i = 0; i < tideConstituentCount; ++i)
         if (set_.amplitudes[i] != 0) {

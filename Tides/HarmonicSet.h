@@ -2,6 +2,8 @@
 
 #include "Tides/TideConstituents.h"
 
+#include <vector>
+
 // The harmonic constants of a place: how much each constituent moves its water. In metres above mean sea
 // level for heights, in knots towards the flood for currents. Times in seconds since 1970 UTC.
 struct HarmonicSet {
@@ -45,7 +47,7 @@ public:
     }
 
 private:
-    static constexpr size_t blockSize = 32;
+    static constexpr size_t blockSize = 128;
     using Block = std::array<double, blockSize>;
     struct Turn {
         Block cosines, sines; // of the angles from the start of a block to its samples
@@ -59,7 +61,7 @@ private:
     const double step_;
     const Quantity quantity_;
     TideYearCache year_;
-    std::array<Turn, tideConstituentCount> turns_;
+    std::vector<Turn> turns_; // by constituent
 
     Block block_;             // samples from blockStart_
     uint64_t blockStart_ = 0; // counted from the first sample

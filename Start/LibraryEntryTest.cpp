@@ -53,7 +53,7 @@ void callEverything(int64_t subscriber, int rounds, std::atomic<int>& rightAnswe
          "{}"},
         {R"("Settings", "api": "root_collection_will_display", "parameters": {"collection_identifier": "a"})",
          "{}"},
-        {R"("Tides")", "Error 1 (TargetInvalid)"},
+        {R"("Nobody")", "Error 1 (TargetInvalid)"},
     };
     for (int round = 0; round < rounds; ++round) {
         const char* const languages[] = {"en", "de", "fr"};

@@ -1,0 +1,19 @@
+#pragma once
+
+#include "Sketch/SketchItems.h"
+#include "Sketch/SketchPrimitive.h"
+
+// The shapes of solid objects: wrecks, coral heads, boulders, arches and the like.
+
+struct ObjectFace {
+    ScenePoints points;
+    SketchColor color;
+};
+
+// All faces of an object, placed on the bottom.
+std::vector<ObjectFace> buildObjectFaces(const SketchObject& object, SketchTheme theme);
+
+// An upright prism without its base: a face for each edge of the ring, then the ring itself at the top.
+std::vector<ScenePoints> buildPrismFaces(const PlanPoints& ring, double bottom, double top);
+
+PlanPoints ellipseRing(double radiusX, double radiusY, int count);

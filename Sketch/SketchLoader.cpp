@@ -1,0 +1,298 @@
+#include "Core/IO/FileNames.h"
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
+#include "Sketch/SketchScene.h"
+
+#include <algorithm>
+
+namespace {
+double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN) {
+    return BaseDictionary::numberForKey(dictionary, key, defaultValue);
+}
+
+std::string textIn(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+    return text ? std::string(text->text()) : std::string();
+}
+
+// The depths that the items of a sketch state.
+struct StatedDepths {
+    void add(double depth) {
+        if (std::isnan(depth))
+            return;
+        hasAny = true;
+        deepest = std::max(deepest, depth);
+    }
+
+    bool hasAny = false;
+    double deepest = 0;
+    double highestElevation = 0;
+};
+
+// Softens the steps at the edges of areas.
+void smoothDepths(SeabedGrid& grid) {
+    if (grid.columns < 3 || grid.rows < 3)
+        return;
+    const std::vector<float> depths = grid.depths;
+    for (uint32_t row = 1; row + 1 < grid.rows; ++row)
+        for (uint32_t column = 1; column + 1 < grid.columns; ++column) {
+            const float* center = &depths[grid.indexOf(column, row)];
+            const auto weighted = [](const float* cell) { return cell[-1] + 2 * cell[0] + cell[1]; };
+            grid.depths[grid.indexOf(column, row)] =
+                (weighted(center - grid.columns) + 2 * weighted(center) + weighted(center + grid.columns)) *
+                0.0625F;
+        }
+}
+
+// Colder water has other plants.
+bool isTemperate(const PN<BaseDictionary>& sketch) {
+    if (const PN<BaseString> climate = asBaseString(BaseDictionary::objectForKey(sketch, "climate")))
+        return climate->text() == "temperate";
+    return std::abs(numberIn(BaseDictionary::dictionaryForKey(sketch, "geo"), "anchor_latitude", 0)) > 30;
+}
+
+SketchArea readArea(const PN<BaseDictionary>& item) {
+    SketchArea area;
+    area.id = textIn(item, "id");
+    area.kind = textIn(item, "kind");
+    area.outline = BoundedPolygon(planPoints(parseSketchPoints(item, "points")));
+    area.depth = numberIn(item, "depth");
+    area.style = BaseDictionary::dictionaryForKey(item, "style");
+    return area;
+}
+
+SketchLine readLine(const PN<BaseDictionary>& item, SketchLineType type) {
+    SketchLine line;
+    line.id = textIn(item, "id");
+    line.type = type;
+    line.shape = textIn(item, "shape");
+    line.points = parseSketchPoints(item, "points");
+    if (line.points.empty() && line.shape == "circle")
+        if (const auto center = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+            line.points.push_back({{center->x, center->y}});
+    line.hasArrows = dictionaryBool(item, "arrows", type == SketchLineType::Route);
+    line.isDashed = dictionaryBool(item, "dashed", type == SketchLineType::Contour);
+    line.depth = numberIn(item, "depth");
+    line.radius = numberIn(item, "radius", 0);
+    line.bottom = numberIn(item, "bottom", (line.hasDepth() ? line.depth : 0) + 10);
+    line.style = BaseDictionary::dictionaryForKey(item, "style");
+    return line;
+}
+
+std::optional<SketchMark> readMark(const PN<BaseDictionary>& item, SketchMarkType type) {
+    SketchMark mark;
+    mark.id = textIn(item, "id");
+    mark.type = type;
+    mark.kind = textIn(item, "kind");
+    mark.text = textIn(item, "text");
+    mark.anchor = textIn(item, "anchor");
+    mark.depth = numberIn(item, "depth");
+    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point"))) {
+        mark.point = *point;
+        if (!mark.hasDepth())
+            mark.depth = point->depth;
+    } else if (type != SketchMarkType::Label || mark.anchor.empty()) {
+        return std::nullopt;
+    }
+    mark.rotation = numberIn(item, "rotation", 0);
+    mark.number = BaseDictionary::intForKey(item, "n");
+    mark.strength = numberIn(item, "strength", 0);
+    return mark;
+}
+
+std::optional<SketchObject> readObject(const PN<BaseDictionary>& item) {
+    SketchObject object;
+    object.outline = planPoints(parseSketchPoints(item, "points"));
+    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+        object.point = *point;
+    else if (object.outline.size() > 2)
+        object.point = meanPoint(object.outline);
+    else
+        return std::nullopt;
+    object.id = textIn(item, "id");
+    object.kind = textIn(item, "kind");
+    object.depth = numberIn(item, "depth");
+    object.height = std::max(numberIn(item, "height", 2), 0.1);
+    object.length = std::max(numberIn(item, "length", 4), 0.1);
+    object.width = std::max(numberIn(item, "width", object.length * 0.25), 0.1);
+    object.heading = numberIn(item, "heading", 0);
+    object.list = numberIn(item, "list", 0);
+    object.pitch = numberIn(item, "pitch", 0);
+    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(item, "sections")))
+        object.sections.push_back({.from = std::clamp(numberIn(section, "from", 0), 0.0, 1.0),
+                                   .to = std::clamp(numberIn(section, "to", 1), 0.0, 1.0),
+                                   .gap = std::max(numberIn(section, "gap", 0), 0.0),
+                                   .list = numberIn(section, "list", object.list),
+                                   .pitch = numberIn(section, "pitch", object.pitch)});
+    object.style = BaseDictionary::dictionaryForKey(item, "style");
+    return object;
+}
+
+void addStatedDepths(const PN<BaseDictionary>& item, std::string_view type, StatedDepths& depths) {
+    if (type != "area" && type != "contour" && type != "depth" && type != "wall")
+        return;
+    const double depth = numberIn(item, "depth");
+    depths.add(depth);
+    if (!std::isnan(depth))
+        depths.highestElevation = std::max(depths.highestElevation, -depth);
+    if (type == "wall") {
+        depths.add(numberIn(item, "bottom"));
+        for (const SketchPoint& point : parseSketchPoints(item, "points"))
+            depths.add(point.bottom);
+    }
+}
+
+void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {
+    const auto keepLine = [&](SketchLineType lineType) {
+        SketchLine line = readLine(item, lineType);
+        if (line.points.size() >= 2 || (line.shape == "circle" && line.points.size() == 1))
+            content.lines.push_back(std::move(line));
+    };
+    const auto keepMark = [&](SketchMarkType markType) {
+        if (std::optional<SketchMark> mark = readMark(item, markType))
+            content.marks.push_back(std::move(*mark));
+    };
+    if (type == "area") {
+        SketchArea area = readArea(item);
+        if (area.outline.ring().size() >= 3)
+            (area.hasDepth() ? content.depthAreas : content.natureAreas).push_back(std::move(area));
+    } else if (type == "contour") {
+        keepLine(SketchLineType::Contour);
+    } else if (type == "route") {
+        keepLine(SketchLineType::Route);
+    } else if (type == "shape") {
+        keepLine(SketchLineType::Shape);
+    } else if (type == "wall") {
+        keepLine(SketchLineType::Wall);
+    } else if (type == "symbol") {
+        keepMark(SketchMarkType::Symbol);
+    } else if (type == "depth") {
+        keepMark(SketchMarkType::Depth);
+    } else if (type == "label") {
+        keepMark(SketchMarkType::Label);
+    } else if (type == "object") {
+        if (std::optional<SketchObject> object = readObject(item))
+            content.objects.push_back(std::move(*object));
+    }
+}
+} // namespace
+
+void SketchScene::loadSketch() {
+    readFrame();
+    loadSeabed();
+
+    StatedDepths depths;
+    for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch_, "items"))) {
+        const BaseAutoreleasePool pool;
+        const std::string type = textIn(item, "type");
+        addStatedDepths(item, type, depths);
+        readItem(item, type, content_);
+    }
+
+    double deepest = depths.hasAny ? depths.deepest : 10, shallowest = -depths.highestElevation;
+    if (content_.hasSeabed()) {
+        const DepthRange range = content_.seabed.depthRange();
+        deepest = range.maximum;
+        shallowest = std::min(shallowest, range.minimum);
+    }
+    const double stated = std::clamp(numberIn(sketch_, "bottom", deepest), SeabedGrid::shallowestDepth,
+                                     SeabedGrid::greatestDepth);
+    content_.bottomDepth = content_.hasSeabed() ? std::max(stated, deepest) : stated;
+    content_.highestElevation = -shallowest;
+    content_.lowestElevation =
+        -content_.bottomDepth - std::max(1.0, (content_.bottomDepth + content_.highestElevation) * 0.08);
+
+    for (SketchObject& object : content_.objects)
+        if (std::isnan(object.depth))
+            object.depth = groundDepth(object.point);
+    buildDepthBands();
+}
+
+void SketchScene::readFrame() {
+    constexpr double greatestSide = 20000; // m, as in every valid sketch; the relief has the same limit
+    const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch_, "frame");
+    content_.width = std::clamp(numberIn(frame, "width", 100), 1.0, greatestSide);
+    content_.height = std::clamp(numberIn(frame, "height", 100), 1.0, greatestSide);
+
+    const PN<BaseDictionary> geo = BaseDictionary::dictionaryForKey(sketch_, "geo");
+    content_.isGeoreferenced = static_cast<bool>(geo);
+    content_.bearing = numberIn(geo, "bearing", 0);
+
+    const PN<BaseDictionary> background = BaseDictionary::dictionaryForKey(sketch_, "background");
+    std::string file = textIn(background, "file");
+    if (isSafeFileName(file)) {
+        content_.backgroundFile = std::move(file);
+        content_.backgroundOpacity = std::clamp(numberIn(background, "opacity", 1), 0.0, 1.0);
+    }
+}
+
+void SketchScene::loadSeabed() {
+    const uint32_t cellsPerSide = options_.isIso()    ? (options_.isCoarse ? 40 : 100)
+                                  : options_.isPlan() ? 160
+                                                      : SeabedGrid::maximumCellsPerSide;
+    SeabedGrid& seabed = content_.seabed;
+    if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
+        seabed = std::move(*stored);
+    } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&
+               sketchHasDepthItems(sketch())) {
+        const double cell = std::max(seabedCellForExtent(content_.width, content_.height),
+                                     std::max(content_.width, content_.height) / cellsPerSide);
+        seabed = SeabedGrid::makeFromSketch(sketch(), cell);
+        seabed.look = SeabedLook::Smooth;
+        smoothDepths(seabed);
+        smoothDepths(seabed);
+    }
+    if (!content_.hasSeabed())
+        return;
+    // Before the cells become larger, or the shapes would depend on the view.
+    seabed.applySketchItems(sketch());
+    seabed = seabed.coarsened(seabed.strideFor(cellsPerSide));
+    if (options_.theme != SketchTheme::Chart && dictionaryBool(sketch(), "auto_bottom", true)) {
+        const auto variation = static_cast<uint32_t>(BaseDictionary::intForKey(sketch_, "bottom_seed"));
+        seabed.fillNature(variation * 2654435761U ^ options_.seed, isTemperate(sketch()));
+    }
+}
+
+// Queries
+
+double SketchScene::groundDepth(PlanPoint point) const {
+    if (content_.hasSeabed())
+        return content_.seabed.depthAt(point.x, point.y);
+    const auto area = std::find_if(
+        content_.depthAreas.rbegin(), content_.depthAreas.rend(),
+        [&](const SketchArea& candidate) { return pointInBoundedPolygon(candidate.outline, point); });
+    return area != content_.depthAreas.rend() ? area->depth : content_.bottomDepth;
+}
+
+double SketchScene::surfaceElevation(PlanPoint point) const {
+    double elevation = groundElevation(point);
+    for (const ObjectTop& top : content_.objectTops)
+        if (top.elevation > elevation && pointInBoundedPolygon(top.outline, point))
+            elevation = top.elevation;
+    return elevation;
+}
+
+int32_t SketchScene::levelIndex(double elevation) const {
+    const std::vector<double>& levels = content_.depthLevels;
+    const auto above = std::upper_bound(levels.begin(), levels.end(), elevation + 1e-6);
+    return static_cast<int32_t>(std::max<std::ptrdiff_t>(above - levels.begin() - 1, 0));
+}
+
+std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
+    const auto at = [](PlanPoint point, double elevation) { return ScenePoint{point.x, point.y, elevation}; };
+    for (const SketchMark& mark : content_.marks)
+        if (mark.type != SketchMarkType::Label && mark.id == id)
+            return at(mark.point, mark.hasDepth() ? -mark.depth : surfaceElevation(mark.point));
+    for (const SketchLine& line : content_.lines)
+        if (line.id == id) {
+            const PlanPoint middle = line.points[line.points.size() / 2];
+            return at(middle, line.hasDepth() ? -line.depth : groundElevation(middle));
+        }
+    for (const SketchObject& object : content_.objects)
+        if (object.id == id)
+            return at(object.point, object.height - object.depth);
+    for (const SketchArea& area : content_.depthAreas)
+        if (area.id == id)
+            return at(meanPoint(area.outline.ring()), -area.depth);
+    return std::nullopt;
+}

@@ -1,0 +1,243 @@
+#pragma once
+
+#include "Core/Utility/SmartEnumBase.h"
+#include "Sketch/SeabedGrid.h"
+#include "Sketch/SketchItems.h"
+#include "Sketch/SketchPrimitive.h"
+
+enum class SketchViewKind : uint8_t { Plan, Profile, Iso }; // from above, in section, three-dimensional
+constexpr SmartEnumBase namesOf(SketchViewKind) {
+    return "plan, profile, iso,U8";
+}
+
+// A part of the canvas, in pixels.
+struct CanvasBox {
+    double left;
+    double top;
+    double right;
+    double bottom;
+
+    double width() const { return right - left; }
+    double height() const { return bottom - top; }
+    // Also when they only touch.
+    bool overlaps(const CanvasBox& other) const {
+        return left <= other.right && other.left <= right && top <= other.bottom && other.top <= bottom;
+    }
+};
+
+// How the sketch is to be drawn.
+struct SketchOptions {
+    SketchViewKind kind = SketchViewKind::Plan;
+    SketchTheme theme = SketchTheme::Illustrated;
+    double width = 1; // of the canvas, in pixels
+    double height = 1;
+    CanvasBox viewport{}; // the part of the canvas in view, where legend, scale bar and north arrow go
+    double textSize = 9;
+    bool hasDecorations = true;
+    bool isImperial = false;
+    bool isCoarse = false; // while the user moves something
+    std::string selection; // an item's id
+    uint32_t seed = 0;     // of textures and automatic bottoms; from the sketch's id
+
+    bool isPlan() const { return kind == SketchViewKind::Plan; }
+    bool isIso() const { return kind == SketchViewKind::Iso; }
+};
+
+// A region of one depth and one kind of bottom.
+struct DepthBand {
+    double depth() const { return -level; }
+
+    PlanRings rings{};
+    double level = 0; // its elevation
+    SketchColor color{};
+    std::string id{};                 // of the area that it comes from; may be empty
+    std::string kind{};               // of the bottom; may be empty
+    bool isOpenWater = false;         // what no area covers
+    std::optional<double> depthKey{}; // of its shape; with it the band lies in sublayer 0
+    bool hasOutline = true;
+};
+
+// What the sketch holds. Metres; depths are positive downwards, elevations upwards.
+struct SketchContent {
+    bool hasSeabed() const { return !seabed.isEmpty(); }
+
+    double width = 100; // of the frame
+    double height = 100;
+    bool isGeoreferenced = false;
+    double bearing = 0; // degrees
+    std::string backgroundFile;
+    double backgroundOpacity = 1;
+
+    double bottomDepth = 10;     // where nothing else is known
+    double highestElevation = 0; // these two bound the drawing
+    double lowestElevation = -11;
+
+    SeabedGrid seabed;                   // the relief, coarse enough for the view; may be empty
+    std::vector<SketchArea> depthAreas;  // all items are in the order of the sketch
+    std::vector<SketchArea> natureAreas; // areas without a depth
+    std::vector<SketchLine> lines;
+    std::vector<SketchMark> marks;
+    std::vector<SketchObject> objects;
+    std::vector<ObjectTop> objectTops;
+
+    std::vector<DepthBand> bands;    // later ones lie on top
+    std::vector<double> depthLevels; // elevations of the bands, ascending, with the lowest one of the drawing
+};
+
+// From the scene to the canvas: a parallel projection. Angles are degrees.
+struct SketchCamera {
+    double azimuth = 0;
+    double elevation = 90;
+    double exaggeration = 1; // of heights
+    double scale = 1;        // pixels per metre
+    double originX = 0;      // where the frame's origin lies on the canvas
+    double originY = 0;
+
+    double azimuthSine = 0;
+    double azimuthCosine = 1;
+    double elevationSine = 1;
+    double elevationCosine = 0;
+
+    // Of the frame's corners; see ScreenPoint. Set by renderPlanLayers for the three-dimensional view.
+    double nearestViewDepth = 0;
+    double farthestViewDepth = 0;
+};
+
+struct ScreenPoint {
+    double x;
+    double y;
+    double viewDepth; // greater is farther from the viewer
+};
+
+// A text on the sketch, with a halo. Empty ones are not drawn.
+struct SketchLabel {
+    double x;
+    double y;
+    std::string text;
+    double size;
+    std::string item = {};
+    bool isBold = false;
+    bool isDroppable = false; // where it collides it goes; others only move
+};
+
+// One drawing of a sketch: its options, what the sketch holds, the camera, and the list of shapes that the
+// passes add to. It lives for one call, on one thread.
+class SketchScene {
+public:
+    // View and options may be null. Nothing in them is an error: what is missing or unusable has a default.
+    SketchScene(const NN<BaseDictionary>& sketch, const PN<BaseDictionary>& view, double width, double height,
+                const PN<BaseDictionary>& options);
+
+    const SketchOptions& options() const { return options_; }
+    const SketchContent& content() const { return content_; }
+    const SketchCamera& camera() const { return camera_; }
+    const std::vector<SketchPrimitive>& primitives() const { return primitives_; }
+
+    const NN<BaseDictionary>& sketch() const { return sketch_; }
+    const PN<BaseDictionary>& view() const { return view_; }
+    const PN<BaseDictionary>& renderOptions() const { return renderOptions_; }
+    // The view when it has the key, else the options: sections are stored in views, and hosts also send them.
+    const PN<BaseDictionary>& settingsWith(KeyRef key) const;
+
+    // Depths and elevations
+    double groundDepth(PlanPoint point) const; // of the relief, else of the topmost area with a depth
+    double groundElevation(PlanPoint point) const { return -groundDepth(point); }
+    double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
+    int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
+    int32_t sublayerAboveBands() const { return static_cast<int32_t>(content_.depthLevels.size()); }
+    std::optional<ScenePoint> itemAnchor(std::string_view id) const; // where a label for the item points
+
+    // The camera. setupCamera looks from above, or as the view says, and fits the frame into the canvas.
+    void setupCamera();
+    ScreenPoint projectPoint(const ScenePoint& point) const;
+    CanvasPath projectPoints(const ScenePoints& points) const;
+    CanvasPath projectPoints(const PlanPoints& points, double elevation = 0) const;
+    double viewDepth(const ScenePoint& point) const;
+    bool facesViewer(double normalX, double normalY) const;              // of an upright face
+    double screenBearing(const ScenePoint& point, double bearing) const; // clockwise from up
+    std::optional<ScenePoint> unprojectPoint(double x, double y); // the ground under a point of the canvas
+
+    // Outlines of cells as soft lines.
+    PlanRings softOutlines(const PlanRings& outlines, double cell) const;
+
+    // Colours and texts
+    SketchColor depthColor(double depth) const;
+    SketchColor fillStyleColor(std::string_view kind, double depth,
+                               const PN<BaseDictionary>& style = nullptr) const;
+    std::string depthLabelText(double depth) const;         // "12 m" or "39 ft"
+    std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
+
+    // The list of shapes. References are valid until the next shape is added.
+    SketchPrimitive& addPrimitive(SketchPrimitive primitive, const DrawKey& key);
+    void addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key);
+    void addLabel(SketchLabel label);
+    void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it
+
+    // The depth in metres for each pair x, y of plan coordinates.
+    static NN<BaseArray> depthsAt(const NN<BaseDictionary>& sketch, const std::vector<double>& coordinates);
+
+    // Draws everything and answers the drawing for the host.
+    NN<BaseDictionary> render();
+
+    // The passes, in the order in which render runs them. Each adds shapes and lies in the file named with
+    // it; a new one joins with its line in `render`, or in the pass that calls it.
+    void renderProfile();                        // SketchProfile.cpp; the only pass of a section
+    void renderPlanLayers();                     // SketchPlanLayers.cpp; calls the seven below
+    void renderBandSides(const DepthBand& band); // SketchSurfaces.cpp
+    void renderShading();                        // SketchShading.cpp
+    void renderSeabedSurface();                  // SketchSurfaces.cpp
+    void renderSeabedBlocks();                   // SketchSurfaces.cpp
+    void renderContours();                       // SketchContours.cpp
+    void renderReliefMarks();                    // SketchReliefMarks.cpp
+    void renderBottomTextures();                 // SketchTextures.cpp
+    void renderLines();                          // SketchLines.cpp
+    void renderWalls();                          // SketchWalls.cpp
+    void renderObjects();                        // SketchObjects.cpp
+    void renderPointItems();                     // SketchMarks.cpp; calls renderPhotoMarkers
+    void renderPhotoMarkers();                   // SketchMarks.cpp
+    void renderWaterSurface();                   // SketchScene.cpp
+    void renderDecorations();                    // SketchLegend.cpp
+    void addSelectionHighlights();               // SketchHighlights.cpp
+    void resolveLabelOverlaps();                 // SketchLabels.cpp
+    void addArrowheads();                        // SketchScene.cpp
+
+private:
+    SketchPrimitive& appendPrimitive(SketchPrimitive primitive); // with the keys that it has
+    void addArrowhead(size_t index, size_t tip, size_t neighbor);
+    NN<BaseDictionary> drawing();
+
+    void readFrame();
+    void loadSeabed();
+    void loadSketch();      // SketchLoader.cpp
+    void buildDepthBands(); // DepthBands.cpp
+    void buildAreaBands();
+
+    const Owned<BaseDictionary> sketch_;
+    const Owned<BaseDictionary> view_; // these two may be null
+    const Owned<BaseDictionary> renderOptions_;
+    SketchOptions options_;
+    SketchContent content_;
+    SketchCamera camera_;
+
+    std::vector<SketchPrimitive> primitives_;
+    std::vector<size_t> movableLabels_; // places in the list
+    std::vector<size_t> droppableLabels_;
+    std::vector<CanvasBox> occupiedBoxes_;
+};
+
+// The drawing of a sketch as a list of shapes; null, with a line in the log, when it would have too many.
+// View and options may be null.
+PN<BaseDictionary> renderSketchScene(const NN<BaseDictionary>& sketch, const PN<BaseDictionary>& view,
+                                     double width, double height, const PN<BaseDictionary>& options);
+
+// For each pair x, y of canvas coordinates the point of the ground as [x, y, depth], or [] outside.
+NN<BaseArray> locateScenePoints(const NN<BaseDictionary>& sketch, const PN<BaseDictionary>& view,
+                                double width, double height, const std::vector<double>& coordinates,
+                                const PN<BaseDictionary>& options);
+
+// The boolean under a key of a dictionary that may be null.
+bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue);
+
+// The text of the user's language, or the fallback when the engine has none for the key.
+std::string localizedOrFallback(const NN<BaseString>& key, std::string_view fallback);
+std::string symbolLabel(std::string_view kind);

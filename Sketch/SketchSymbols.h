@@ -1,0 +1,18 @@
+#pragma once
+
+#include "Sketch/SketchPrimitive.h"
+
+// A symbol of a map: a mooring, an entry, a shark, …
+struct SketchSymbol {
+    std::string_view kind; // an unknown one is a diamond
+    double x;              // its centre on the canvas
+    double y;
+    double size;
+    double rotation = 0;     // degrees
+    int32_t number = 0;      // shown by "poi" from 1 up
+    double strength = 0;     // of a "current"
+    std::string_view item{}; // the id that its shapes carry
+};
+
+// The shapes of a symbol, those on top last. The caller adds them to a scene with a draw key.
+std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol);

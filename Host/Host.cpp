@@ -1,7 +1,7 @@
 // A host application as small as it can be: it starts the engine, sends the requests of a file and prints
 // what the engine says. With --check it prints only where that differs from what the file expects.
 
-#include "Host/Engine.h"
+#include "Host/EngineClient.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -50,13 +50,13 @@ void printDifferences(const std::vector<std::string>& expected, const std::vecto
     for (size_t i = 0; i < std::max(expected.size(), said.size()); ++i) {
         const std::string wanted = i < expected.size() ? expected[i] : "nothing";
         const std::string got = i < said.size() ? said[i] : "nothing";
-        const auto difference = static_cast<size_t>(std::ranges::mismatch(wanted, got).in1 - wanted.begin());
-        if (difference == wanted.size() && difference == got.size())
+        const Agreement agreement = compareLines(wanted, got);
+        if (agreement == Agreement{wanted.size(), got.size()})
             continue;
-        const size_t start = difference > shownBefore ? difference - shownBefore : 0;
-        std::cout << "    expected  " << wanted.substr(start, shown) << '\n'
-                  << "    got       " << got.substr(start, shown) << '\n'
-                  << std::string(14 + difference - start, ' ') << "^ character " << difference + 1 << '\n';
+        const size_t before = std::min({agreement.expected, agreement.said, shownBefore});
+        std::cout << "    expected  " << wanted.substr(agreement.expected - before, shown) << '\n'
+                  << "    got       " << got.substr(agreement.said - before, shown) << '\n'
+                  << std::string(14 + before, ' ') << "^ character " << agreement.said + 1 << '\n';
     }
 }
 
@@ -80,7 +80,7 @@ bool check(const std::string& file, const std::vector<Exchange>& exchanges) {
     for (const Exchange& exchange : exchanges) {
         std::vector<std::string> said = play(exchange);
         std::ranges::transform(said, said.begin(), joined);
-        if (said == exchange.expected) {
+        if (isExpected(exchange.expected, said)) {
             ++asExpected;
             continue;
         }

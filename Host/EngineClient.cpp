@@ -1,19 +1,15 @@
-#include "Host/Engine.h"
+#include "Host/EngineClient.h"
 
 #include "Host/Halcyra.h"
+#include "Host/Transcript.h"
 
-#include <chrono>
 #include <iostream>
 #include <sstream>
 #include <stdexcept>
-#include <thread>
 
 #include <dlfcn.h>
 
 namespace {
-
-// How long an expected notification may take.
-constexpr std::chrono::seconds notificationLimit(30);
 
 void* library = nullptr;
 
@@ -30,19 +26,20 @@ auto call(const char* name, Arguments... arguments) {
 // Calls an exported function by its name.
 #define CALL(function, ...) call<decltype(function)>(#function __VA_OPT__(, ) __VA_ARGS__)
 
-// What the engine said since the last request. The callbacks have no other way to pass it on.
-std::vector<std::string> said;
+// The callbacks have no other way to pass on what the engine says. Never destroyed: its threads may still
+// speak.
+Transcript& transcript = *new Transcript;
 
 void receiveAnswer(const char* text) {
-    said.push_back(std::string("< ") + text);
+    transcript.add(std::string("< ") + text);
 }
 
 void receiveResource(const void*, size_t length) {
-    said.push_back("< " + std::to_string(length) + " bytes");
+    transcript.add("< " + std::to_string(length) + " bytes");
 }
 
 void receiveNotification(int64_t subscriber, const char* name, const char* json) {
-    said.push_back("! " + std::to_string(subscriber) + ' ' + name + ' ' + json);
+    transcript.add("! " + std::to_string(subscriber) + ' ' + name + ' ' + json);
 }
 
 void send(const std::string& request) {
@@ -95,14 +92,6 @@ void startEngine(const std::string& libraryPath, const std::string& storageRoot)
 }
 
 std::vector<std::string> play(const Exchange& exchange) {
-    said.clear();
     send(exchange.request);
-    CALL(hcRunEventLoopOnce);
-    const auto end = std::chrono::steady_clock::now() + notificationLimit;
-    while (said.size() < exchange.expected.size() && exchange.expected.back().starts_with('!') &&
-           std::chrono::steady_clock::now() < end) {
-        std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        CALL(hcRunEventLoopOnce);
-    }
-    return said;
+    return transcript.take(exchange.expected, [] { CALL(hcRunEventLoopOnce); });
 }

@@ -12,7 +12,7 @@ DiveTableGenerator::DiveTableGenerator(const NN<ComputationParameters>& paramete
 
 void DiveTableGenerator::computeTable(double timeStep, uint32_t columnCount) {
     const bool isImperial = parameters_->getUnitsMode() == UnitsMode::Imperial;
-    const double depthStep = isImperial ? 3.048 : 3; // m; 10 ft
+    const double depthStep = isImperial ? 10 * foot : 3; // m
     const uint32_t rowCount = isImperial ? 21 : 22;
 
     computer_->computeDives();

@@ -98,7 +98,7 @@ void Phase::checkPPO2(double depth, IssuePlace place) {
         return warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyHigh, ppo2);
 
     if (segment_.mode == BreathingMode::ClosedCircuit) {
-        constexpr double shallow = 3.048; // m
+        constexpr double shallow = 10 * foot;
         const double highestPPO2 = makeObject<GasBlend>(1.0, 0.0)->getPPO2AtPressure(pressure);
         if (setPoint_ < ppo2) {
             if (segment_.startDepth > 0)

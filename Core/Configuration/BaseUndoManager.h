@@ -2,7 +2,7 @@
 
 #include "Core/Utility/BaseSerializableModuleAbstract.h"
 
-// The base of documents: what could be undone, and the digest by which a document knows that it changed.
+// The base of documents: the digest by which a document knows that it changed.
 class BaseUndoManager : public BaseSerializableModuleAbstract {
 public:
     // Equal for equal content, whatever the order of keys.
@@ -10,7 +10,4 @@ public:
 
     // BaseObject
     LiteralString getClass() const override;
-
-protected:
-    const Owned<BaseTypedArray<BaseDictionary>> undoStack_ = makeObject<BaseTypedArray<BaseDictionary>>();
 };

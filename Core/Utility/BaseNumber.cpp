@@ -21,36 +21,43 @@ const char BaseNumber::className[] = "BaseNumber";
 
 namespace {
 constexpr int64_t smallestShared = -10, largestShared = 100;
+constexpr int64_t largestSharedWithoutTag = 10000; // the seconds of a dive, above all
 
-// Their place in the row of a tag: integers from the smallest, then false and true; -1 for other numbers.
-int64_t sharedIndex(const BaseNumber::Value& value) {
+// The place of a shared number, which is null before its first use; null for other numbers.
+std::atomic<BaseNumber*>* sharedPlace(const BaseNumber::Value& value) {
+    // By tag: integers from the smallest, then false and true. The system provides memory only for what is
+    // used.
+    using Row = std::array<std::atomic<BaseNumber*>, largestShared - smallestShared + 3>;
+    static constinit std::array<Row, 256> shared;
+    static constinit std::array<std::atomic<BaseNumber*>, largestSharedWithoutTag - largestShared> larger;
+
     if (value.kind == BaseNumber::Kind::Boolean)
-        return largestShared - smallestShared + 1 + value.boolean;
-    if (value.kind == BaseNumber::Kind::Integer && value.integer >= smallestShared &&
-        value.integer <= largestShared)
-        return value.integer - smallestShared;
-    return -1;
+        return &shared[value.tag][largestShared - smallestShared + 1 + value.boolean];
+    if (value.kind != BaseNumber::Kind::Integer || value.integer < smallestShared)
+        return nullptr;
+    if (value.integer <= largestShared)
+        return &shared[value.tag][static_cast<size_t>(value.integer - smallestShared)];
+    if (!value.tag && value.integer <= largestSharedWithoutTag)
+        return &larger[static_cast<size_t>(value.integer - largestShared - 1)];
+    return nullptr;
 }
 } // namespace
 
 NN<BaseNumber> BaseNumber::numberWithValue(Value value) {
-    using Row = std::array<std::atomic<BaseNumber*>, largestShared - smallestShared + 3>;
-    static constinit std::array<Row, 256> shared; // by tag; the system provides memory only for what is used
     static constinit std::mutex making;
 
-    const int64_t index = sharedIndex(value);
-    if (index < 0)
+    std::atomic<BaseNumber*>* const place = sharedPlace(value);
+    if (!place)
         return makeObject<BaseNumber>(value);
-    std::atomic<BaseNumber*>& place = shared[value.tag][static_cast<size_t>(index)];
-    if (const BaseNumber* present = place.load(std::memory_order_acquire))
+    if (const BaseNumber* present = place->load(std::memory_order_acquire))
         return NN<BaseNumber>(*present);
     const std::lock_guard guard(making);
-    if (!place.load(std::memory_order_relaxed)) {
+    if (!place->load(std::memory_order_relaxed)) {
         Owned<BaseNumber> made = makeObject<BaseNumber>(value);
         made->makeImmortal();
-        place.store(made.detach(), std::memory_order_release);
+        place->store(made.detach(), std::memory_order_release);
     }
-    return NN<BaseNumber>(*place.load(std::memory_order_relaxed));
+    return NN<BaseNumber>(*place->load(std::memory_order_relaxed));
 }
 
 // Values
@@ -144,9 +151,11 @@ const char* textOfNonFinite(double number, bool withJSONExtras) {
 }
 
 void appendInteger(FormatBuffer& buffer, int64_t value) {
-    char digits[20];
-    const char* const end = std::to_chars(digits, std::end(digits), value).ptr;
-    buffer.appendBytes(digits, static_cast<size_t>(end - digits));
+    constexpr size_t mostCharacters = 20;
+    const size_t start = buffer.length();
+    char* const digits = buffer.appendSpace(mostCharacters);
+    const char* const end = std::to_chars(digits, digits + mostCharacters, value).ptr;
+    buffer.setLength(start + static_cast<size_t>(end - digits));
 }
 
 // As "%.15g". Most numbers have few decimals and are written as a whole number of thousandths, which is

@@ -32,7 +32,7 @@ public:
         return {{.floatNumber = value}, Kind::Float, tag};
     }
 
-    // Small integers and the booleans are one shared object for each value and tag.
+    // Booleans and small integers, without a tag up to 10,000, are one shared object for each value and tag.
     static NN<BaseNumber> numberWithValue(Value value);
 
     explicit BaseNumber(Value value) : value_(value) {}

@@ -38,6 +38,8 @@ TEST(BaseNumber, sharesSmallIntegersAndBooleans) {
         for (int64_t value = -10; value <= 100; ++value)
             for (const uint8_t tag : {0, 1, 255})
                 numbers.push_back(integer(value, tag).get());
+        for (const int64_t value : {101, 3600, 10000}) // seconds of a dive
+            numbers.push_back(integer(value).get());
         numbers.push_back(boolean(false).get());
         numbers.push_back(boolean(true).get());
     };
@@ -48,7 +50,8 @@ TEST(BaseNumber, sharesSmallIntegersAndBooleans) {
     std::sort(seen[0].begin(), seen[0].end());
     EXPECT_EQ(std::adjacent_find(seen[0].begin(), seen[0].end()), seen[0].end());
 
-    EXPECT_NE(integer(101).get(), integer(101).get());
+    EXPECT_NE(integer(10001).get(), integer(10001).get());
+    EXPECT_NE(integer(101, 1).get(), integer(101, 1).get());
     EXPECT_NE(real(7.0).get(), real(7.0).get());
 }
 

@@ -1,0 +1,95 @@
+#include "Core/Utility/JSONTest.h"
+#include "Sketch/SketchScene.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+namespace {
+double areaOf(const PlanRings& rings) {
+    double sum = 0;
+    for (const PlanPoints& ring : rings)
+        for (size_t i = 0; i < ring.size(); ++i) {
+            const PlanPoint &a = ring[i], &b = ring[(i + 1) % ring.size()];
+            sum += (a.x * b.y - b.x * a.y) / 2;
+        }
+    return sum;
+}
+double areaOfBands(const SketchScene& scene) {
+    double sum = 0;
+    for (const DepthBand& band : scene.content().bands)
+        sum += areaOf(band.rings);
+    return sum;
+}
+} // namespace
+
+TEST(DepthBands, showWhatLaterAreasLeave) {
+    const auto sketch = parsed(R"({"theme": "chart", "bottom": 30, "items": [
+        {"type": "area", "id": "hidden", "depth": 3, "points": [[10, 10], [20, 10], [20, 20], [10, 20]]},
+        {"type": "area", "id": "low", "depth": 12, "kind": "sand", "points": [[0, 0], [60, 0], [60, 60], [0, 60]]},
+        {"type": "area", "id": "top", "depth": 5, "points": [[0, 0], [0, 60], [30, 60], [30, 0]]},
+        {"type": "area", "id": "far", "depth": 7, "points": [[200, 0], [260, 0], [260, 60]]}]})");
+    const SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+    std::string bands;
+    for (const DepthBand& band : scene.content().bands)
+        bands += BaseString::stringWithFormat("%s %g %g%s; ", band.id, band.depth(), areaOf(band.rings),
+                                              band.isOpenWater ? " open" : "")
+                     ->text();
+    EXPECT_EQ(bands, " 30 6400 open; low 12 1800; top 5 1800; ");
+    EXPECT_EQ(scene.content().bands[1].color, scene.fillStyleColor("sand", 12));
+}
+
+// However areas lie, each place of the frame belongs to one band.
+TEST(DepthBands, fillTheFrame) {
+    std::minstd_rand random;
+    const auto coordinate = [&random] { return static_cast<double>(random() % 16000) / 100 - 30; };
+    for (const int count : {1, 5, 40, 200}) {
+        const auto items = makeObject<BaseArray>();
+        for (int i = 0; i < count; ++i) {
+            const auto points = makeObject<BaseArray>();
+            const double x = coordinate(), y = coordinate(), spread = i % 7 ? 0.2 : 1;
+            for (unsigned corner = 3 + random() % 5; corner > 0;
+                 --corner) // either way round, and across itself
+                points->addObject(BaseArray::arrayWithObjects(
+                    {x + spread * (coordinate() - 50), y + spread * (coordinate() - 50)}));
+            items->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+                {{"type", "area"}, {"depth", i % 12}, {"points", points}}));
+        }
+        const auto sketch =
+            BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"items", items}});
+        const SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+        EXPECT_NEAR(areaOfBands(scene), 10000, 0.5) << count;
+    }
+}
+
+TEST(DepthBands, followARelief) {
+    SeabedGrid seabed;
+    seabed.cell = 10;
+    seabed.columns = 10;
+    seabed.rows = 6;
+    for (size_t i = 0; i < seabed.cellCount(); ++i) {
+        seabed.depths.push_back(i % 10 < 4 ? 4 : 12);
+        seabed.nature.push_back(i == 0 ? SeabedNature::Rock : SeabedNature::None);
+    }
+    const auto bandsOf = [&](SeabedLook look, std::string_view theme, std::string_view kind) {
+        seabed.look = look;
+        const auto sketch = parsed(R"({"frame": {"width": 95, "height": 60}, "auto_bottom": false})");
+        sketch->setObjectForKey(seabed.encode(), "seabed");
+        const auto view = BaseDictionary::dictionaryWithKeysAndValues(
+            {{"theme", BaseString::stringWithText(theme)}, {"kind", BaseString::stringWithText(kind)}});
+        const SketchScene scene(sketch, view, 400, 400, nullptr);
+        std::string bands;
+        for (const DepthBand& band : scene.content().bands)
+            bands += BaseString::stringWithFormat("%s %g %.0f %g; ", band.kind, band.depth(),
+                                                  areaOf(band.rings), band.depthKey.value_or(0))
+                         ->text();
+        return bands + std::to_string(scene.content().depthLevels.size());
+    };
+    EXPECT_EQ(bandsOf(SeabedLook::Blocks, "slate", "plan"), " 4 2300 4; rock 4 100 4;  12 3300 12; 3");
+    // In steps of the contour lines, here 5 m.
+    EXPECT_EQ(bandsOf(SeabedLook::Smooth, "chart", "plan"), " 4 2300 4; rock 4 100 4;  10 3300 10; 3");
+    // The deepest band lies under everything, a nature on top and a little wider than its cell.
+    EXPECT_EQ(bandsOf(SeabedLook::Smooth, "slate", "plan"),
+              " 4 2400 4;  10 5700 10; rock 5.33333 200 -999998; 4");
+    EXPECT_EQ(bandsOf(SeabedLook::Smooth, "slate", "iso"), "1");
+}

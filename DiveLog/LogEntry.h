@@ -96,6 +96,7 @@ public:
 
 private:
     static bool isDive(const PN<BaseDictionary>& dictionary);
+    double endCNS() const; // recorded or computed, without a dive before it
     explicit LogEntry(const NN<BaseDictionary>& dictionary) : dictionary_(dictionary) {}
     template <class T, class... Arguments>
     friend Owned<T> makeObject(Arguments&&...);

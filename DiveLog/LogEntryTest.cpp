@@ -1,14 +1,12 @@
 #include "DiveLog/LogEntry.h"
 
-#include "Core/Utility/BaseDate.h"
-#include "Core/Utility/TextFormat.h"
 #include "DiveLog/LogEntryTest.h"
 
 #include <gmock/gmock.h>
 
 namespace {
 std::string messagesOf(const char* keys) {
-    return jsonOf(dive(keys)->validate());
+    return json(dive(keys)->validate());
 }
 } // namespace
 
@@ -22,7 +20,7 @@ TEST(LogEntryTest, isMadeNewOrOfADictionaryWithAnIdentifierAndAStart) {
     for (const char* text : {R"({"start": 5})", R"({"uuid": "", "start": 5})", R"({"uuid": "a"})",
                              R"({"uuid": "a", "start": "5"})", "[]", "{"})
         EXPECT_FALSE(LogEntry::entryWithText(BaseString::stringWithBytes(text))) << text;
-    const Owned<BaseDictionary> source = dictionaryOf(R"({"uuid": 7, "start": 5, "mine": [1]})");
+    const NN<BaseDictionary> source = parsed(R"({"uuid": 7, "start": 5, "mine": [1]})");
     const PN<LogEntry> copy = LogEntry::entryWithDictionary(source);
     source->removeAllObjects();
     EXPECT_EQ(copy->uuid()->text(), "7");
@@ -96,12 +94,12 @@ TEST(LogEntryTest, isFoundByItsTextsWithoutDiacritics) {
 TEST(LogEntryTest, isSummarisedForLists) {
     BaseAutoreleasePool pool;
     EXPECT_EQ(
-        jsonOf(dive(R"("site": "Wall", "notes": "long", "tags": ["night"], "max_depth": 31.5,
+        json(dive(R"("site": "Wall", "notes": "long", "tags": ["night"], "max_depth": 31.5,
                               "entry": {"latitude": 1, "longitude": 2}, "duration": 1980,
                               "samples": [{"t": 0}, 3, {"t": 5, "depth": 9}], "computer": {},
                               "plan": {"max_depth": 30, "run_time": 1800},
                               "photos": [{"file": "a.jpg"}, {"file": "b.jpg", "is_cover": true}])")
-                   ->listSummary()),
+                 ->listSummary()),
         R"({"cover":"b.jpg","duration":1980,"latitude":1,"longitude":2,"max_depth":31.5,"photo_count":2,)"
         R"("plan_depth_difference":1.5,"plan_matches":true,"plan_run_time_difference":180,)"
         R"("profile":[0,9],"site":"Wall","start":1000,"tags":["night"],"uuid":"a"})");

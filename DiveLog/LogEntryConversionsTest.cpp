@@ -1,0 +1,187 @@
+#include "DiveLog/LogEntryTest.h"
+
+#include "Model/ComputationParameters.h"
+#include "Model/DiveParameters.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+constexpr char rebreather[] = R"("start": 0, "mode": "Rebreather", )";
+
+NN<BaseDictionary> converted(const std::string& record, double offset = 0) {
+    return LogEntry::fromComputerDive(parsed("{" + record + "}"),
+                                      parsed(R"({"model": "M", "serial": 7, "firmware": ""})"), offset)
+        .nonNull();
+}
+
+// Those of the keys that the dive has.
+std::string keysOf(const NN<BaseDictionary>& dive, std::initializer_list<KeyRef> keys) {
+    const auto part = makeObject<BaseDictionary>();
+    for (const KeyRef key : keys)
+        part->setObjectForKey(BaseDictionary::objectForKey(dive, key), key);
+    return json(part);
+}
+
+NN<BaseDictionary> planOf(const DiveParameters& dive) {
+    return BaseDictionary::dictionaryWithKeysAndValues(
+        {{"computation_parameters", makeObject<ComputationParameters>()->encodeToDictionary()},
+         {"dive_parameters", dive.encodeToDictionary()}});
+}
+
+std::string rolesOf(const PN<BaseDictionary>& dive) {
+    std::string roles;
+    for (const auto& cylinder : BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "cylinders")))
+        roles +=
+            BaseString::stringWithFormat("%S %.0f/%.0f, ", BaseDictionary::stringForKey(cylinder, "role"),
+                                         BaseDictionary::doubleForKey(cylinder, "oxygen") * 100,
+                                         BaseDictionary::doubleForKey(cylinder, "helium") * 100)
+                ->text();
+    return roles;
+}
+} // namespace
+
+TEST(LogEntryFromComputer, readsWhatTheRecordTells) {
+    BaseAutoreleasePool pool;
+    EXPECT_FALSE(LogEntry::fromComputerDive(parsed(R"({"start": "5"})"), nullptr, 0));
+    EXPECT_EQ(json(converted(R"("start": 5000)", 3600)),
+              R"({"computer":{"model":"M","serial":"7"},"cylinders":[],"duration":0,"max_depth":0,)"
+              R"("mode":"OPEN_CIRCUIT","samples":[],"start":1400,"utc_offset":3600})");
+    const struct {
+        const char *record, *dive;
+    } cases[] = {
+        {R"("water_density": 1027.5)", R"({"water":"SALTED_1030"})"},
+        {R"("water_density": 1010)", R"({"water":"SALTED_EN13319"})"},
+        {R"("water_density": 1000, "utc_offset": -60)", R"({"start":60,"water":"FRESH"})"},
+        {R"("water_density": "1000")", "{}"},
+        {R"("deco_model": "VPMB", "conservatism": 0)", R"({"deco_model":"VPM-B +0"})"},
+        {R"("deco_model": "GradientFactors", "gf_low": 0.3, "gf_high": 0.7)",
+         R"({"deco_model":"Bühlmann ZH-L16C","gf_high":0.7,"gf_low":0.3})"},
+        {R"("deco_model": "Unknown", "gf_low": 30, "gf_high": 70)", "{}"},
+        {R"("gf_low": 0.7, "gf_high": 0.3)", "{}"},
+        {R"("entry": {"latitude": 1, "longitude": 2, "z": 3}, "exit": {"latitude": 1})",
+         R"({"entry":{"latitude":1,"longitude":2}})"},
+    };
+    for (const auto& [record, dive] : cases) {
+        const NN<BaseDictionary> result = converted(R"("start": 0, )" + std::string(record));
+        if (BaseDictionary::doubleForKey(result, "start") == 0)
+            result->removeObjectForKey("start");
+        EXPECT_EQ(keysOf(result, {"water", "deco_model", "gf_low", "gf_high", "entry", "exit", "start"}),
+                  dive)
+            << record;
+    }
+    EXPECT_EQ(keysOf(converted(R"("start": 0, "firmware": 4294967295, "fingerprint": "ab==")"), {"computer"}),
+              R"({"computer":{"fingerprint":"ab==","firmware":"V4294967295","model":"M","serial":"7"}})");
+}
+
+TEST(LogEntryFromComputer, convertsAndSummarisesTheProfile) {
+    BaseAutoreleasePool pool;
+    const NN<BaseDictionary> dive = converted(R"("start": 0, "samples": [
+        {"t": 0, "depth": 5, "temperature": 20, "cns": 0.1, "deco_type": "NoStop", "deco_time": 900, "mine": 1},
+        {"t": 10, "depth": 30, "temperature": 12, "setpoint": 1.3, "deco_type": "Stop", "deco_depth": 0},
+        {"t": 20, "depth": 30, "temperature": 11, "setpoint": 0.7, "cns": 0.2},
+        {"t": 30, "depth": 40, "setpoint": 0, "deco_type": "Stop", "deco_depth": 3, "deco_time": 60}])");
+    EXPECT_EQ(keysOf(dive, {"water_temperature", "bottom_temperature", "cns_start", "cns_end", "setpoint_low",
+                            "setpoint_high"}),
+              R"({"bottom_temperature":12,"cns_end":0.2,"cns_start":0.1,"setpoint_high":1.3,)"
+              R"("setpoint_low":0.7,"water_temperature":11})");
+    EXPECT_EQ(json(BaseDictionary::objectForKey(dive, "samples")),
+              R"([{"cns":0.1,"depth":5,"ndl":900,"t":0,"temperature":20},)"
+              R"({"depth":30,"setpoint":1.3,"t":10,"temperature":12},)"
+              R"({"cns":0.2,"depth":30,"setpoint":0.7,"t":20,"temperature":11},)"
+              R"({"deco_depth":3,"deco_time":60,"depth":40,"setpoint":0,"t":30}])");
+    // The live computer tells the load of the brain in percent.
+    EXPECT_EQ(keysOf(converted(R"("start": 0, "cns_start": 12, "samples": [{"cns": 12}, {"cns": 25}])"),
+                     {"cns_start", "cns_end", "samples"}),
+              R"({"cns_end":0.25,"cns_start":0.12,"samples":[{"cns":0.12},{"cns":0.25}]})");
+}
+
+TEST(LogEntryFromComputer, givesEachGasARole) {
+    BaseAutoreleasePool pool;
+    const struct {
+        std::string record;
+        const char* roles;
+    } cases[] = {
+        {R"("start": 0, "gas_mixes": [{"oxygen": 0.21}, {"oxygen": 0.5}, {"oxygen": 0.21}])",
+         "bottom 21/nan, deco 50/nan, bottom 21/nan, "},
+        {std::string(rebreather) + R"("gas_mixes": [{"oxygen": 0.21, "helium": 0.35}, {"oxygen": 0.5}])",
+         "diluent 21/35, bailout 50/nan, "},
+        {std::string(rebreather) +
+             R"("gas_mixes": [{"oxygen": 0.5, "diluent": false}, {"oxygen": 0.21, "diluent": true}])",
+         "bailout 50/nan, diluent 21/nan, "},
+    };
+    for (const auto& [record, roles] : cases)
+        EXPECT_EQ(rolesOf(converted(record)), roles) << record;
+}
+
+TEST(LogEntryFromComputer, knowsWhetherARebreatherWasOnItsLoop) {
+    BaseAutoreleasePool pool;
+    const std::string gases = R"("tanks": [{"begin_pressure": 200, "end_pressure": 50, "name": "D"},
+        {"begin_pressure": 180}, 5], "gas_mixes": [{"oxygen": 0.1, "diluent": true}, {"oxygen": 0.2, "diluent":
+        true}, {"oxygen": 0.3}], "samples": [{"gas": 1, "open_circuit": true}, {"gas": 2, "open_circuit": )";
+    const std::initializer_list<KeyRef> keys = {"mode", "bailout", "cylinders"};
+    // On open circuit the diluent that nobody breathed goes, and with it the order of the tanks.
+    const NN<BaseDictionary> openCircuit =
+        converted(rebreather + gases + R"(true}, {"gas": 1e300}, {"gas": -5}])");
+    EXPECT_EQ(keysOf(openCircuit, keys),
+              R"({"cylinders":[{"oxygen":0.2,"role":"diluent"},{"oxygen":0.3,"role":"bottom"}],)"
+              R"("mode":"OPEN_CIRCUIT"})");
+    EXPECT_EQ(json(BaseDictionary::objectForKey(openCircuit, "samples")),
+              R"([{"gas":0,"open_circuit":true},{"gas":1,"open_circuit":true},{"gas":1e+300},{"gas":-5}])");
+    EXPECT_EQ(keysOf(converted(rebreather + gases + "false}]"), keys),
+              R"({"bailout":true,"cylinders":[)"
+              R"({"begin_pressure":200,"end_pressure":50,"name":"D","oxygen":0.1,"role":"diluent"},)"
+              R"({"begin_pressure":180,"oxygen":0.2,"role":"diluent"},{"oxygen":0.3,"role":"bailout"}],)"
+              R"("mode":"CLOSED_CIRCUIT_REBREATHER"})");
+}
+
+TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
+    BaseAutoreleasePool pool;
+    const Owned<BaseDictionary> stored = parsed(R"({"uuid": "a", "start": 1, "notes": "n", "gf_low": 0.3,
+        "entry": {"latitude": 1}, "samples": [1], "cylinders": [{"name": "Left", "role": "deco", "oxygen": 0.3,
+        "end_pressure": 50}, 5, {"name": "Third"}]})");
+    const std::string before = json(stored);
+    const Owned<BaseDictionary> computer = parsed(R"({"start": 2, "samples": [], "entry": {"latitude": 9},
+        "exit": {"latitude": 9}, "cylinders": [{"oxygen": 0.32, "role": "bottom"}, {"oxygen": 0.5}]})");
+    EXPECT_EQ(
+        json(LogEntry::mergeComputerData(stored, computer)),
+        R"({"cylinders":[{"name":"Left","oxygen":0.32,"role":"deco"},{"oxygen":0.5}],)"
+        R"("entry":{"latitude":1},"exit":{"latitude":9},"gf_low":0.3,"notes":"n","samples":[],"start":2,)"
+        R"("uuid":"a"})");
+    EXPECT_EQ(json(stored), before);
+}
+
+TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {
+    BaseAutoreleasePool pool;
+    const auto parameters = makeObject<DiveParameters>(); // 25 minutes at 30 m
+    const NN<BaseDictionary> plan = planOf(*parameters);
+    const PN<BaseDictionary> planned = LogEntry::divePlan(plan);
+    EXPECT_EQ(keysOf(planned.nonNull(), {"max_depth", "duration", "mode", "water", "altitude", "gf_low",
+                                         "gf_high", "deco_model", "setpoint_low", "cylinders"}),
+              R"({"altitude":0,"cylinders":[{"helium":0,"oxygen":0.21,"role":"bottom"}],)"
+              R"("deco_model":"Bühlmann ZH-L16C","duration":1500,"gf_high":0.75,"gf_low":0.5,"max_depth":30,)"
+              R"("mode":"OPEN_CIRCUIT","water":"SALTED_1030"})");
+    const PN<BaseDictionary> dived = LogEntry::divePlan(plan, 3000);
+    EXPECT_EQ(BaseDictionary::doubleForKey(dived, "duration"), 3000);
+    EXPECT_EQ(BaseDictionary::doubleForKey(BaseDictionary::dictionaryForKey(dived, "plan"), "run_time"),
+              3000);
+    EXPECT_EQ(BaseDictionary::count(plan), 2u);
+    plan->removeObjectForKey("computation_parameters");
+    EXPECT_FALSE(LogEntry::divePlan(plan));
+}
+
+TEST(LogEntryFromPlan, hasACylinderForEachGas) {
+    BaseAutoreleasePool pool;
+    const auto gas = [](double oxygen, double helium = 0) { return makeObject<GasBlend>(oxygen, helium); };
+    const auto rolesFor = [&](DiveMode mode, double bottomOxygen, std::initializer_list<ValueRef> gases) {
+        const auto parameters = makeObject<DiveParameters>();
+        parameters->setDiveMode(mode);
+        parameters->setGasBlendsAvailable(BaseArray::arrayWithObjects(gases));
+        parameters->getDeepestInstruction()->setGasBlend(gas(bottomOxygen));
+        return rolesOf(LogEntry::divePlan(planOf(*parameters)));
+    };
+    EXPECT_EQ(rolesFor(DiveMode::OpenCircuit, 0.21, {gas(1), gas(0.21), gas(0.5)}),
+              "bottom 21/0, deco 50/0, deco 100/0, ");
+    EXPECT_EQ(rolesFor(DiveMode::OpenCircuit, 0.32, {gas(0.21), gas(0.32)}), "bottom 32/0, deco 21/0, ");
+    EXPECT_EQ(rolesFor(DiveMode::ClosedCircuitRebreather, 0.5, {gas(0.18, 0.45), gas(0.5)}),
+              "diluent 21/0, bailout 50/0, bailout 18/45, ");
+}

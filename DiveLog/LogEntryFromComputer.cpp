@@ -1,0 +1,310 @@
+#include "DiveLog/LogEntry.h"
+
+#include "Model/LogNames.h"
+
+#include <optional>
+
+namespace {
+double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    return BaseDictionary::numberForKey(dictionary, key);
+}
+
+double numberOr(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue) {
+    return BaseDictionary::numberForKey(dictionary, key, defaultValue, BaseObject::NumberTexts::Accept);
+}
+
+void copyValue(const PN<BaseDictionary>& source, const NN<BaseDictionary>& target, KeyRef key) {
+    if (const PN<BaseObject> value = BaseDictionary::objectForKey(source, key))
+        target->setObjectForKey(value, key);
+}
+
+// A value that a computer sends may be any number: it is compared before it becomes an index.
+std::optional<uint32_t> gasIndex(const PN<BaseDictionary>& sample, uint32_t gasCount) {
+    const double index = std::trunc(numberIn(sample, "gas"));
+    if (index >= 0 && index < gasCount)
+        return static_cast<uint32_t>(index);
+    return std::nullopt;
+}
+
+WaterType waterOfDensity(double density) { // kg/m³
+    return density >= 1027.5 ? WaterType::Salt1030 : density >= 1010 ? WaterType::Salt : WaterType::Fresh;
+}
+
+PN<BaseString> modelLabel(const NN<BaseDictionary>& record) {
+    constexpr struct {
+        const char *model, *label;
+    } labels[] = {
+        {"GradientFactors", "Bühlmann ZH-L16C"},
+        {"VPMB", "VPM-B"},
+        {"VPMBGFS", "VPM-B/GFS"},
+        {"DCIEM", "DCIEM"},
+    };
+    const PN<BaseString> model = BaseDictionary::stringForKey(record, "deco_model");
+    const double conservatism = numberIn(record, "conservatism");
+    for (const auto& [name, label] : labels) {
+        if (TextView(model) != name)
+            continue;
+        return std::isnan(conservatism)
+                   ? BaseString::stringWithBytes(label)
+                   : BaseString::stringWithFormat("%s +%d", label,
+                                                  BaseDictionary::intForKey(record, "conservatism"));
+    }
+    return nullptr;
+}
+
+// Turns one record into the keys of a dive, in the order of the functions below.
+class ComputerDive {
+public:
+    ComputerDive(const NN<BaseDictionary>& record, double deviceUTCOffset) : record_(record) {
+        const double recordOffset = numberIn(record, "utc_offset");
+        const double offset = std::isnan(recordOffset) ? deviceUTCOffset : recordOffset;
+        dive_->setObjectsForKeys({
+            {"start", numberIn(record, "start") - offset},
+            {"utc_offset", offset},
+            {"duration", numberOr(record, "duration", 0)},
+            {"max_depth", numberOr(record, "max_depth", 0)},
+            {"deco_model", modelLabel(record)},
+        });
+        const double density = numberIn(record, "water_density");
+        if (!std::isnan(density))
+            dive_->setObjectForKey(logNameOf(waterOfDensity(density)), "water");
+        dive_->setDoubleForKey(numberIn(record, "atmospheric"), "atmospheric");
+        const double gfLow = numberIn(record, "gf_low"), gfHigh = numberIn(record, "gf_high");
+        if (0 < gfLow && gfLow <= gfHigh && gfHigh <= 1)
+            dive_->setObjectsForKeys({{"gf_low", gfLow}, {"gf_high", gfHigh}});
+    }
+
+    void convertSamples() {
+        const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "samples"));
+        samples_.reserve(samples.size());
+        for (const Owned<BaseDictionary>& sample : samples) {
+            samples_.push_back(convertSample(sample));
+            summarise(samples_.back());
+        }
+        const auto list = makeObject<BaseArray>(static_cast<uint32_t>(samples_.size()));
+        for (const Owned<BaseDictionary>& sample : samples_)
+            list->addObject(sample);
+        dive_->setObjectForKey(list, "samples");
+        const struct {
+            KeyRef key;
+            double value;
+        } values[] = {
+            {"water_temperature", lowestTemperature_},
+            {"bottom_temperature", bottomTemperature_},
+            {"cns_start", firstCNS_},
+            {"cns_end", lastCNS_},
+            {"setpoint_low", lowestSetPoint_},
+            {"setpoint_high", highestSetPoint_},
+        };
+        for (const auto& [key, value] : values)
+            dive_->setDoubleForKey(value, key);
+    }
+
+    // A rebreather computer also records dives on open circuit, and those that end on it.
+    void findMode() {
+        const bool isRebreather =
+            TextView(BaseDictionary::stringForKey(record_, "mode")) == TextView("Rebreather");
+        isRebreather_ = isRebreather && (hasClosedCircuit_ || !hasOpenCircuit_);
+        dive_->setObjectForKey(
+            logNameOf(isRebreather_ ? DiveMode::ClosedCircuitRebreather : DiveMode::OpenCircuit), "mode");
+        if (isRebreather_ && hasOpenCircuit_)
+            dive_->setObjectForKey(true, "bailout");
+    }
+
+    // A cylinder for each gas, without the diluents that an open-circuit dive didn't breathe.
+    void convertGases() {
+        const PN<BaseArray> mixes = BaseDictionary::arrayForKey(record_, "gas_mixes");
+        const uint32_t mixCount = BaseArray::count(mixes);
+        std::vector<bool> isBreathed(mixCount);
+        for (const Owned<BaseDictionary>& sample : samples_)
+            if (const auto index = gasIndex(sample, mixCount))
+                isBreathed[*index] = true;
+
+        std::vector<Owned<BaseDictionary>> kept;
+        std::vector<uint32_t> newIndices(mixCount); // 0 for what is left out
+        for (uint32_t i = 0; i < mixCount; ++i) {
+            const PN<BaseDictionary> mix = asBaseDictionary(BaseArray::objectAtIndex(mixes, i));
+            if (!mix || (!isRebreather_ && !isBreathed[i] && BaseDictionary::boolForKey(mix, "diluent")))
+                continue;
+            newIndices[i] = static_cast<uint32_t>(kept.size());
+            kept.emplace_back(mix);
+        }
+        if (kept.size() < mixCount)
+            for (const Owned<BaseDictionary>& sample : samples_)
+                if (const auto index = gasIndex(sample, mixCount))
+                    sample->setObjectForKey(newIndices[*index], "gas");
+
+        // Nothing but their number tells which tank held which gas.
+        const PN<BaseArray> tanks = BaseDictionary::arrayForKey(record_, "tanks");
+        const bool hasTanks = kept.size() == mixCount && BaseArray::count(tanks) == mixCount;
+        const auto cylinders = makeObject<BaseArray>();
+        for (uint32_t i = 0; i < kept.size(); ++i) {
+            auto cylinder = BaseDictionary::dictionaryWithKeysAndValues({{"role", roleOf(kept, i)}});
+            copyValue(kept[i], cylinder, "oxygen");
+            copyValue(kept[i], cylinder, "helium");
+            if (const auto tank = asBaseDictionary(BaseArray::objectAtIndex(tanks, i)); tank && hasTanks) {
+                cylinder->setDoubleForKey(numberIn(tank, "begin_pressure"), "begin_pressure");
+                cylinder->setDoubleForKey(numberIn(tank, "end_pressure"), "end_pressure");
+                cylinder->setObjectForKey(BaseDictionary::stringForKey(tank, "name"), "name");
+            }
+            cylinders->addObjectByMove(std::move(cylinder));
+        }
+        dive_->setObjectForKey(cylinders, "cylinders");
+    }
+
+    void addPositions() {
+        for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")}) {
+            const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(record_, key);
+            const double latitude = numberIn(position, "latitude");
+            const double longitude = numberIn(position, "longitude");
+            if (!std::isnan(latitude) && !std::isnan(longitude))
+                dive_->setObjectForKey(BaseDictionary::dictionaryWithKeysAndValues(
+                                           {{"latitude", latitude}, {"longitude", longitude}}),
+                                       key);
+        }
+    }
+
+    void addComputer(const PN<BaseDictionary>& computer) {
+        PN<BaseString> firmware = BaseDictionary::stringForKey(computer, "firmware");
+        // An empty one would make all dives of such a computer the same.
+        const PN<BaseString> fingerprint = BaseDictionary::stringForKey(record_, "fingerprint");
+        const bool hasFingerprint = fingerprint && fingerprint->length();
+        const double version = std::trunc(numberIn(record_, "firmware"));
+        if (!firmware || !firmware->length())
+            firmware = version > 0 ? BaseString::stringWithFormat("V%.0f", version) : PN<BaseString>();
+        dive_->setObjectForKey(BaseDictionary::dictionaryWithKeysAndValues({
+                                   {"model", BaseDictionary::stringForKey(computer, "model")},
+                                   {"serial", BaseDictionary::stringForKey(computer, "serial")},
+                                   {"firmware", firmware},
+                                   {"fingerprint", hasFingerprint ? fingerprint : nullptr},
+                               }),
+                               "computer");
+    }
+
+    const Owned<BaseDictionary>& dive() const { return dive_; }
+
+private:
+    Owned<BaseDictionary> convertSample(const NN<BaseDictionary>& sample) const {
+        constexpr KeyRef keys[] = {"t",        "depth", "temperature", "ppo2",        "setpoint",
+                                   "cns",      "gas",   "tanks",       "gas_time",    "bearing",
+                                   "bookmark", "tts",   "ppo2_used",   "open_circuit"};
+        auto converted = makeObject<BaseDictionary>();
+        for (const KeyRef key : keys)
+            copyValue(sample, converted, key);
+        if (isLive_)
+            converted->setDoubleForKey(numberIn(sample, "cns") / 100, "cns");
+        if (TextView(BaseDictionary::stringForKey(sample, "deco_type")) == TextView("NoStop")) {
+            converted->setObjectForKey(BaseDictionary::objectForKey(sample, "deco_time"), "ndl");
+        } else if (numberOr(sample, "deco_depth", 0) > 0) {
+            copyValue(sample, converted, "deco_depth");
+            copyValue(sample, converted, "deco_time");
+        }
+        return converted;
+    }
+
+    void summarise(const NN<BaseDictionary>& sample) {
+        const double temperature = numberIn(sample, "temperature");
+        const double depth = numberOr(sample, "depth", 0);
+        lowestTemperature_ = std::fmin(lowestTemperature_, temperature);
+        if (!std::isnan(temperature) && depth > bottomDepth_) {
+            bottomDepth_ = depth;
+            bottomTemperature_ = temperature;
+        }
+        if (const double cns = numberIn(sample, "cns"); !std::isnan(cns)) {
+            firstCNS_ = std::isnan(firstCNS_) ? cns : firstCNS_;
+            lastCNS_ = cns;
+        }
+        if (const double setPoint = numberIn(sample, "setpoint"); setPoint > 0) {
+            lowestSetPoint_ = std::fmin(lowestSetPoint_, setPoint);
+            highestSetPoint_ = std::fmax(highestSetPoint_, setPoint);
+        }
+        if (BaseDictionary::objectForKey(sample, "open_circuit"))
+            (BaseDictionary::boolForKey(sample, "open_circuit") ? hasOpenCircuit_ : hasClosedCircuit_) = true;
+    }
+
+    const char* roleOf(const std::vector<Owned<BaseDictionary>>& mixes, uint32_t index) const {
+        const PN<BaseDictionary> mix = mixes[index];
+        const bool saysWhetherDiluent = BaseDictionary::objectForKey(mix, "diluent").get();
+        if (saysWhetherDiluent ? BaseDictionary::boolForKey(mix, "diluent") : isRebreather_ && index == 0)
+            return "diluent";
+        if (isRebreather_)
+            return "bailout";
+        double leanest = 2;
+        for (const Owned<BaseDictionary>& other : mixes)
+            if (!BaseDictionary::boolForKey(other, "diluent"))
+                leanest = std::min(leanest, numberOr(other, "oxygen", 1));
+        return numberOr(mix, "oxygen", 1) <= leanest ? "bottom" : "deco";
+    }
+
+    const NN<BaseDictionary>& record_;
+    // The engine's own live computer counts CNS in percent, others in fractions. Only its records have this
+    // key.
+    const bool isLive_ = BaseDictionary::objectForKey(record_, "cns_start").get();
+    const Owned<BaseDictionary> dive_ = makeObject<BaseDictionary>(32);
+    std::vector<Owned<BaseDictionary>> samples_;
+    bool isRebreather_ = false;
+
+    // What the samples say
+    double lowestTemperature_ = NAN;
+    double bottomTemperature_ = NAN;
+    double bottomDepth_ = -1; // of the deepest sample with a temperature
+    double firstCNS_ = NAN;
+    double lastCNS_ = NAN;
+    double lowestSetPoint_ = NAN;
+    double highestSetPoint_ = NAN;
+    bool hasOpenCircuit_ = false;
+    bool hasClosedCircuit_ = false;
+};
+
+// The diver's cylinders with the gases and pressures of the computer's.
+NN<BaseArray> mergeCylinders(const PN<BaseArray>& stored, const NN<BaseArray>& converted) {
+    auto cylinders = makeObject<BaseArray>();
+    for (uint32_t i = 0; i < BaseArray::count(converted); ++i) {
+        const PN<BaseDictionary> measured = asBaseDictionary(BaseArray::objectAtIndex(converted, i));
+        if (!measured)
+            continue;
+        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(stored, i));
+        auto cylinder = copyOf(known ? *known : *measured);
+        for (const KeyRef key :
+             {KeyRef("oxygen"), KeyRef("helium"), KeyRef("begin_pressure"), KeyRef("end_pressure")})
+            cylinder->setObjectForKey(BaseDictionary::objectForKey(measured, key), key);
+        cylinders->addObjectByMove(std::move(cylinder));
+    }
+    return cylinders;
+}
+} // namespace
+
+PN<BaseDictionary> LogEntry::fromComputerDive(const NN<BaseDictionary>& record,
+                                              const PN<BaseDictionary>& computer, double deviceUTCOffset) {
+    if (std::isnan(numberIn(record, "start")))
+        return nullptr;
+    const BaseAutoreleasePool pool;
+    ComputerDive conversion(record, deviceUTCOffset);
+    conversion.convertSamples();
+    conversion.findMode();
+    conversion.convertGases();
+    conversion.addPositions();
+    conversion.addComputer(computer);
+    return conversion.dive();
+}
+
+NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
+                                               const NN<BaseDictionary>& converted) {
+    constexpr KeyRef measured[] = {
+        "start",     "utc_offset", "duration",     "max_depth",         "mode",
+        "samples",   "water",      "atmospheric",  "water_temperature", "bottom_temperature",
+        "cns_start", "cns_end",    "setpoint_low", "setpoint_high",     "deco_model",
+        "gf_low",    "gf_high",    "bailout",      "computer",
+    };
+    auto merged = copyOf(*stored);
+    for (const KeyRef key : measured)
+        copyValue(converted, merged, key);
+    for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
+        if (!BaseDictionary::objectForKey(stored, key))
+            copyValue(converted, merged, key);
+    if (const PN<BaseArray> cylinders = BaseDictionary::arrayForKey(converted, "cylinders"))
+        merged->setObjectForKey(
+            mergeCylinders(BaseDictionary::arrayForKey(stored, "cylinders"), cylinders.nonNull()),
+            "cylinders");
+    return merged;
+}

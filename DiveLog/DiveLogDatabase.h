@@ -109,6 +109,42 @@ private:
     DiveLogDatabase(const NN<SQLWrapper>& connection, const NN<BaseString>& path)
         : connection_(connection), path_(path) {}
 
+    // What a row says of its dive, so that lists and searches needn't read all of it. NaN for unknown.
+    struct Columns {
+        explicit Columns(const NN<LogEntry>& entry);
+
+        Owned<BaseDictionary> summary; // with "deco_duration"
+        Owned<BaseString> summaryText;
+        double bottomTemperature;
+        double decoDuration;
+        Owned<BaseString> mode;
+        Owned<BaseString> tags; // such as "|wreck|deep|"; empty for none
+        int64_t photoCount;
+        bool hasComputer;
+    };
+
+    // Opening (DiveLogDatabaseSchema.cpp)
+    static bool createSchema(const NN<SQLWrapper>& database);
+    static bool migrate(const NN<SQLWrapper>& database);
+    static bool upgrade(const NN<SQLWrapper>& database, int64_t version, int64_t target);
+    static bool recomputeSummaries(const NN<SQLWrapper>& database);
+
+    bool writeRow(const NN<LogEntry>& entry, Origin origin) const;
+    bool numberEntry(const NN<LogEntry>& entry) const;
+    bool forgetDeletion(const NN<LogEntry>& entry) const;
+
+    // The JSON text of each dive whose number the query answers, one at a time and without keeping others
+    // from the log in between. False when a query fails.
+    static bool forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
+                           FunctionRef<void(int64_t id, const PN<BaseString>& text)> use);
+    static PN<LogEntry> readEntry(const PN<BaseString>& text); // null, and logged, when it is no dive
+    template <class... T>
+    PN<LogEntry> findEntry(const NN<BaseString>& query, const T&... arguments) const;
+    // Every photo file that a dive shows, those of the latest dives first. False when not all could be read.
+    bool
+    forEachPhotoFile(FunctionRef<void(const NN<BaseString>& file, const PN<BaseString>& uuid)> use) const;
+    PN<BaseString> computerDownloadPath(const PN<BaseString>& fingerprint) const; // null for none
+
     const Owned<SQLWrapper> connection_;
     const Owned<BaseString> path_;
 };

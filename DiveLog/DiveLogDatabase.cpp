@@ -1,0 +1,315 @@
+#include "DiveLog/DiveLogDatabase.h"
+
+#include "Core/IO/BaseFile.h"
+#include "Core/IO/StoragePaths.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/JSONParser.h"
+#include "Core/Utility/TextFormat.h"
+#include "DiveLog/LogEntry.h"
+
+#include <vector>
+
+namespace {
+using Answer = SQLWrapper::Answer;
+
+constexpr double longestDuration = 48 * 3600; // s, of a valid dive
+
+NN<BaseString> tagsText(const NN<BaseDictionary>& dive) {
+    std::string text;
+    for (const Owned<BaseString>& tag : BaseArray::strings(BaseDictionary::arrayForKey(dive, "tags")))
+        text.append(text.empty() ? "|" : "").append(tag->text()).append("|");
+    return BaseString::stringWithText(text);
+}
+} // namespace
+
+// Opening
+
+NN<BaseString> DiveLogDatabase::defaultPath() {
+    return StoragePaths::privateDirectory()->stringByAppendingPathComponent("dive_log/log.sqlite");
+}
+
+PN<DiveLogDatabase> DiveLogDatabase::open(const NN<BaseString>& path) {
+    BaseFile::createDirectoryAtPath(path->stringByDeletingLastPathComponent(), true);
+    if (const PN<SQLWrapper> connection =
+            SQLWrapper::open(path, SQLModeStatementCache32, &createSchema, &migrate))
+        return makeObject<DiveLogDatabase>(connection.nonNull(), path);
+    DebugManager::log(LogLevel::Error, "The dive log %S cannot be opened", path);
+    return nullptr;
+}
+
+LiteralString DiveLogDatabase::getClass() const {
+    return "DiveLogDatabase";
+}
+
+// Changing dives
+
+DiveLogDatabase::Columns::Columns(const NN<LogEntry>& entry)
+    : summary(entry->listSummary()),
+      bottomTemperature(BaseDictionary::numberForKey(entry->dictionary(), "bottom_temperature")),
+      decoDuration(BaseDictionary::doubleForKey(entry->computedValues(), "deco_duration")),
+      mode(BaseDictionary::stringForKeyWithDefault(entry->dictionary(), "mode", "OPEN_CIRCUIT"_S).nonNull()),
+      tags(tagsText(entry->dictionary())), photoCount(BaseArray::count(entry->photos())),
+      hasComputer(BaseDictionary::objectForKey(entry->dictionary(), "computer")) {
+    summary->setDoubleForKey(decoDuration, "deco_duration");
+    summaryText = BaseObject::toStringWithFormat(summary, TextFormat::storedJSON);
+}
+
+bool DiveLogDatabase::saveEntry(const NN<LogEntry>& entry, Origin origin) const {
+    const BaseAutoreleasePool pool;
+    const NN<BaseDictionary> messages = entry->validate();
+    if (BaseDictionary::count(messages)) {
+        DebugManager::log(LogLevel::Warning, "Dive %S not saved, invalid: %S", entry->uuid(),
+                          BaseObject::toStringWithFormat(messages, TextFormat::storedJSON));
+        return false;
+    }
+    const NN<BaseDictionary>& dive = entry->dictionary();
+    const PN<BaseObject> number = BaseDictionary::objectForKey(dive, "number");
+    const PN<BaseObject> modified = BaseDictionary::objectForKey(dive, "modified");
+    SQLTransaction change = transaction("SaveEntry");
+    const bool isWritten =
+        numberEntry(entry) && (origin == Origin::Store || forgetDeletion(entry)) && writeRow(entry, origin);
+    if (!isWritten)
+        change.rollback();
+    if (isWritten && change.commit())
+        return true;
+    dive->setObjectForKey(number, "number");
+    dive->setObjectForKey(modified, "modified");
+    DebugManager::log(LogLevel::Error, "Dive %S cannot be saved", entry->uuid());
+    return false;
+}
+
+bool DiveLogDatabase::numberEntry(const NN<LogEntry>& entry) const {
+    if (entry->number())
+        return true;
+    int64_t number = 0;
+    if (SQLWrapper::lookUp(connection_, "SELECT number FROM dives WHERE uuid=? LIMIT 1"_S, entry->uuid(),
+                           &number) == Answer::Failed)
+        return false;
+    entry->setNumber(number);
+    if (!entry->number())
+        entry->setNumber(nextNumber());
+    return true;
+}
+
+// A dive that is saved again after it was deleted here. Other devices may learn of both changes at once, and
+// go by their times.
+bool DiveLogDatabase::forgetDeletion(const NN<LogEntry>& entry) const {
+    double deleted = 0;
+    const Answer answer = SQLWrapper::lookUp(
+        connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, entry->uuid(), &deleted);
+    if (answer != Answer::Found)
+        return answer == Answer::NoRow;
+    if (entry->modified() <= deleted)
+        entry->setModified(deleted + 1);
+    return SQLWrapper::executeQuery(connection_, "DELETE FROM tombstones WHERE uuid=?"_S, entry->uuid());
+}
+
+bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
+    const NN<BaseString> uuid = entry->uuid();
+    int64_t id = 0;
+    const Answer stored =
+        SQLWrapper::lookUp(connection_, "SELECT id FROM dives WHERE uuid=? LIMIT 1"_S, uuid, &id);
+    if (stored == Answer::Failed)
+        return false;
+    const NN<BaseString> query =
+        stored == Answer::Found
+            ? "UPDATE dives SET number=?, start=?, utc_offset=?, duration=?, max_depth=?, "
+              "water_temperature=?, fingerprint=?, computer_serial=?, site=?, place=?, latitude=?, "
+              "longitude=?, search_text=?, summary=?, representation=?, dirty=?, bottom_temperature=?, "
+              "deco_duration=?, mode=?, tags=?, photo_count=?, has_computer=? WHERE uuid=?"_S
+            : "INSERT INTO dives (number, start, utc_offset, duration, max_depth, water_temperature, "
+              "fingerprint, computer_serial, site, place, latitude, longitude, search_text, summary, "
+              "representation, dirty, bottom_temperature, deco_duration, mode, tags, photo_count, "
+              "has_computer, uuid) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)"_S;
+    const Columns columns(entry);
+    const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(entry->dictionary(), "computer");
+    const auto text = [&](KeyRef key) { return BaseDictionary::stringForKey(columns.summary, key); };
+    const auto number = [&](KeyRef key) { return BaseDictionary::numberForKey(columns.summary, key); };
+    return SQLWrapper::executeQuery(
+        connection_, query, entry->number(), entry->start(), number("utc_offset"), entry->duration(),
+        entry->maxDepth(), number("water_temperature"), BaseDictionary::stringForKey(computer, "fingerprint"),
+        BaseDictionary::stringForKey(computer, "serial"), text("site"), text("place"), number("latitude"),
+        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(),
+        origin == Origin::Here, columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags,
+        columns.photoCount, columns.hasComputer, uuid);
+}
+
+bool DiveLogDatabase::deleteEntry(const NN<BaseString>& uuid, Origin origin) const {
+    SQLTransaction change = transaction("DeleteEntry");
+    // By the clock of another device the dive may be younger than now.
+    double deleted = NAN;
+    int32_t count = 0;
+    const bool succeeds =
+        SQLWrapper::executeQuery(
+            connection_,
+            "SELECT CASE WHEN json_valid(representation) THEN json_extract(representation, '$.modified') END "
+            "FROM dives WHERE uuid=? LIMIT 1"_S,
+            uuid, &deleted) &&
+        SQLWrapper::executeQuery(connection_, "DELETE FROM dives WHERE uuid=?"_S, uuid,
+                                 SQLCountChanges{&count}) &&
+        count &&
+        (origin == Origin::Store ||
+         SQLWrapper::executeQuery(
+             connection_, "INSERT OR REPLACE INTO tombstones (uuid, deleted, pushed) VALUES(?,?,NULL)"_S,
+             uuid, std::fmax(LogEntry::currentTime(), deleted)));
+    if (!succeeds)
+        change.rollback();
+    return succeeds && change.commit();
+}
+
+// Looking up dives
+
+int64_t DiveLogDatabase::count() const {
+    int64_t count = 0;
+    SQLWrapper::executeQuery(connection_, "SELECT count(*) FROM dives"_S, &count);
+    return count;
+}
+
+int64_t DiveLogDatabase::nextNumber() const {
+    int64_t number = 0;
+    // What LogEntry::number takes for none is left out.
+    SQLWrapper::executeQuery(connection_, "SELECT max(number) FROM dives WHERE number<9007199254740992"_S,
+                             &number);
+    return std::max<int64_t>(number, 0) + 1;
+}
+
+NN<BaseStringArray> DiveLogDatabase::allUuids() const {
+    PN<BaseStringArray> uuids;
+    SQLWrapper::executeQuery(connection_, "SELECT uuid FROM dives ORDER BY start"_S, &uuids);
+    return uuids.nonNull();
+}
+
+PN<LogEntry> DiveLogDatabase::readEntry(const PN<BaseString>& text) {
+    PN<LogEntry> entry = LogEntry::entryWithText(text);
+    if (!entry)
+        DebugManager::log(LogLevel::Error, "A dive of the log cannot be read");
+    return entry;
+}
+
+template <class... T>
+PN<LogEntry> DiveLogDatabase::findEntry(const NN<BaseString>& query, const T&... arguments) const {
+    PN<BaseString> text;
+    return SQLWrapper::executeQuery(connection_, query, arguments..., &text) ? readEntry(text) : nullptr;
+}
+
+PN<LogEntry> DiveLogDatabase::entryByUuid(const PN<BaseString>& uuid) const {
+    return findEntry("SELECT representation FROM dives WHERE uuid=? LIMIT 1"_S, uuid);
+}
+
+PN<LogEntry> DiveLogDatabase::entryByFingerprint(const PN<BaseString>& fingerprint) const {
+    return findEntry("SELECT representation FROM dives WHERE fingerprint=? LIMIT 1"_S, fingerprint);
+}
+
+bool DiveLogDatabase::hasFingerprint(const PN<BaseString>& fingerprint) const {
+    int64_t id = 0;
+    return SQLWrapper::executeQuery(connection_, "SELECT id FROM dives WHERE fingerprint=? LIMIT 1"_S,
+                                    fingerprint, &id);
+}
+
+PN<LogEntry> DiveLogDatabase::entryAtTime(double time) const {
+    return findEntry("SELECT representation FROM dives WHERE start<=? AND start>=? AND start+duration>=? "
+                     "ORDER BY start DESC LIMIT 1"_S,
+                     time, time - longestDuration, time);
+}
+
+PN<LogEntry> DiveLogDatabase::lastEntry() const {
+    return findEntry("SELECT representation FROM dives ORDER BY start DESC LIMIT 1"_S);
+}
+
+PN<LogEntry> DiveLogDatabase::previousEntry(double start, const NN<BaseString>& uuid) const {
+    return findEntry(
+        "SELECT representation FROM dives WHERE start<? AND uuid<>? ORDER BY start DESC LIMIT 1"_S, start,
+        uuid);
+}
+
+PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive,
+                                            Fingerprinted fingerprinted) const {
+    constexpr double longestGap = 300; // s, between two records of one start
+    const auto valueOf = [&](KeyRef key) {
+        return BaseDictionary::numberForKey(dive, key, 0, BaseObject::NumberTexts::Accept);
+    };
+    const double start = valueOf("start"), duration = valueOf("duration"), depth = valueOf("max_depth");
+    const auto canBeSameDive = [&](const NN<LogEntry>& stored) {
+        if (!(std::fabs(stored->maxDepth() - depth) <= 0.1 * depth))
+            return false;
+        const bool hasProfile =
+            BaseArray::count(BaseDictionary::arrayForKey(stored->dictionary(), "samples")) > 0;
+        return !hasProfile || duration <= 0 || stored->duration() <= 0 || stored->start() == start ||
+               (stored->start() < start + duration && start < stored->start() + stored->duration());
+    };
+    PN<LogEntry> match;
+    SQLWrapper::executeQuery(
+        connection_,
+        "SELECT representation FROM dives WHERE (fingerprint IS NULL OR ?) AND start>=? AND start<=? "
+        "ORDER BY abs(start-?)"_S,
+        fingerprinted == Fingerprinted::Include, start - longestGap, start + longestGap, start,
+        [&](const PN<BaseString>& text) {
+            const PN<LogEntry> stored = readEntry(text);
+            if (stored && canBeSameDive(stored.nonNull()))
+                match = stored;
+            return !match;
+        });
+    return match;
+}
+
+NN<BaseStringArray> DiveLogDatabase::fingerprintsForComputer(const NN<BaseString>& serial) const {
+    PN<BaseStringArray> fingerprints;
+    SQLWrapper::executeQuery(connection_,
+                             "SELECT fingerprint FROM dives WHERE computer_serial=? AND fingerprint IS NOT "
+                             "NULL ORDER BY start DESC"_S,
+                             serial, &fingerprints);
+    return fingerprints.nonNull();
+}
+
+PN<BaseString> DiveLogDatabase::lastFingerprintForComputer(const NN<BaseString>& serial) const {
+    PN<BaseString> fingerprint;
+    SQLWrapper::executeQuery(connection_,
+                             "SELECT fingerprint FROM dives WHERE computer_serial=? AND fingerprint IS NOT "
+                             "NULL ORDER BY start DESC LIMIT 1"_S,
+                             serial, &fingerprint);
+    return fingerprint;
+}
+
+// All dives
+
+bool DiveLogDatabase::forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
+                                 FunctionRef<void(int64_t id, const PN<BaseString>& text)> use) {
+    std::vector<int64_t> ids;
+    if (!SQLWrapper::executeQuery(database, idQuery, [&](int64_t id) { ids.push_back(id); }))
+        return false;
+    for (const int64_t id : ids) {
+        const BaseAutoreleasePool pool;
+        PN<BaseString> text;
+        const Answer answer =
+            SQLWrapper::lookUp(database, "SELECT representation FROM dives WHERE id=? LIMIT 1"_S, id, &text);
+        if (answer == Answer::Failed)
+            return false;
+        if (answer == Answer::Found)
+            use(id, text);
+    }
+    return true;
+}
+
+bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use) const {
+    bool isComplete = true;
+    const auto useText = [&](int64_t, const PN<BaseString>& text) {
+        if (const PN<LogEntry> entry = readEntry(text))
+            use(entry.nonNull());
+        else
+            isComplete = false;
+    };
+    return forEachRow(connection_, "SELECT id FROM dives ORDER BY start"_S, useText) && isComplete;
+}
+
+bool DiveLogDatabase::entriesWithComputerData(FunctionRef<void(const NN<BaseDictionary>& dive)> use) const {
+    bool isComplete = true;
+    const auto useText = [&](int64_t, const PN<BaseString>& text) {
+        if (const PN<BaseDictionary> dive = asBaseDictionary(JSONParser::parseString(text)))
+            use(dive.nonNull());
+        else
+            isComplete = false;
+    };
+    return forEachRow(connection_, "SELECT id FROM dives WHERE coalesce(has_computer, 0)=1 ORDER BY start"_S,
+                      useText) &&
+           isComplete;
+}

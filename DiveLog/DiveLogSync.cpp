@@ -1,0 +1,412 @@
+#include "DiveLog/DiveLogSync.h"
+
+#include "Core/IO/BaseFile.h"
+#include "Core/IO/HeadlessInterface/ApiHandlerContext.h"
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/TextFormat.h"
+#include "DiveLog/LogEntry.h"
+
+#include <map>
+#include <set>
+#include <string>
+
+namespace {
+using Answer = SQLWrapper::Answer;
+using Origin = DiveLogDatabase::Origin;
+
+constexpr double tombstoneLifetime = 90 * 24 * 3600; // s, from the day on which the store was told
+
+void require(bool succeeds) {
+    if (!succeeds)
+        ApiHandlerContext::throwExceptionWithReason("The dive log cannot be read or written");
+}
+
+std::vector<Owned<BaseDictionary>> dictionariesForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    return BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, key));
+}
+
+std::vector<Owned<BaseString>> textsForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    return BaseArray::strings(BaseDictionary::arrayForKey(dictionary, key));
+}
+
+double timeForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue) {
+    return BaseDictionary::numberForKey(dictionary, key, defaultValue, BaseObject::NumberTexts::Accept);
+}
+} // namespace
+
+NN<DiveLogDatabase> DiveLogSync::log() const {
+    const PN<DiveLogDatabase> log = (*openLog_)();
+    if (!log)
+        ApiHandlerContext::throwExceptionWithReason("The dive log is not open");
+    return log.nonNull();
+}
+
+// Sending
+
+PN<BaseDictionary> DiveLogSync::pendingChanges(int32_t limit) const {
+    const NN<DiveLogDatabase> log = this->log();
+    const auto most = static_cast<uint32_t>(std::max(limit, 1));
+    const auto dives = makeObject<BaseArray>();
+    require(SQLWrapper::executeQuery(log->connection_,
+                                     "SELECT representation FROM dives WHERE dirty<>0 ORDER BY start"_S,
+                                     [&](const PN<BaseString>& text) {
+                                         if (const PN<LogEntry> entry = DiveLogDatabase::readEntry(text))
+                                             dives->addObject(entry->dictionary());
+                                         return BaseArray::count(dives) < most;
+                                     }));
+    PN<BaseArray> deletions;
+    require(SQLWrapper::executeQuery(
+        log->connection_, "SELECT uuid, deleted FROM tombstones WHERE pushed IS NULL ORDER BY deleted"_S,
+        &deletions));
+
+    std::map<std::string, bool, std::less<>> stored; // the photos that the store has; whether a dive shows it
+    require(
+        SQLWrapper::executeQuery(log->connection_, "SELECT file FROM photo_uploads"_S,
+                                 [&](const NN<BaseString>& file) { stored.emplace(file->text(), false); }));
+    std::set<std::string> offered;
+    const auto photos = makeObject<BaseArray>();
+    const NN<BaseString> directory = log->photosDirectory();
+    const bool isComplete =
+        log->forEachPhotoFile([&](const NN<BaseString>& file, const PN<BaseString>& uuid) {
+            if (const auto found = stored.find(file->text()); found != stored.end()) {
+                found->second = true;
+                return;
+            }
+            const NN<BaseString> path = directory->stringByAppendingPathComponent(file);
+            if (offered.size() < most && BaseFile::isFileAtPath(path) && offered.emplace(file->text()).second)
+                photos->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+                    {{"file", file}, {"entry", uuid}, {"path", path}}));
+        });
+    // What a dive shows that can't be read must not be deleted for all devices.
+    const auto deletedPhotos = makeObject<BaseArray>();
+    for (const auto& [file, isShown] : stored)
+        if (isComplete && !isShown)
+            deletedPhotos->addObject(BaseString::stringWithText(file));
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"dives", dives},
+        {"deleted", deletions},
+        {"photos", photos},
+        {"deleted_photos", deletedPhotos},
+    });
+}
+
+bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
+    const NN<DiveLogDatabase> log = this->log();
+    const PN<SQLWrapper> database = log->connection_;
+    SQLTransaction change = log->transaction("DidPush");
+    bool succeeds = true;
+    // A dive that was changed since the host took it stays to be pushed.
+    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives"))
+        succeeds &= SQLWrapper::executeQuery(
+            database,
+            "UPDATE dives SET dirty=0 WHERE uuid=? AND CASE WHEN json_valid(representation) THEN "
+            "json_extract(representation, '$.modified')=? END"_S,
+            BaseDictionary::stringForKey(dive, "uuid"), timeForKey(dive, "modified", NAN));
+    const double now = LogEntry::currentTime();
+    for (const Owned<BaseString>& uuid : textsForKey(changes, "deleted"))
+        succeeds &=
+            SQLWrapper::executeQuery(database, "UPDATE tombstones SET pushed=? WHERE uuid=?"_S, now, uuid) &&
+            SQLWrapper::executeQuery(database, "DELETE FROM tombstones WHERE pushed<?"_S,
+                                     now - tombstoneLifetime);
+    for (const Owned<BaseString>& file : textsForKey(changes, "photos"))
+        succeeds &= SQLWrapper::executeQuery(database,
+                                             "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S, file);
+    for (const Owned<BaseString>& file : textsForKey(changes, "deleted_photos"))
+        succeeds &= SQLWrapper::executeQuery(database, "DELETE FROM photo_uploads WHERE file=?"_S, file);
+    require(succeeds && change.commit());
+    return true;
+}
+
+// Receiving
+
+// Merges what other devices did, one dive after the other. Each has a transaction of its own, from the
+// reading of the stored version on; files follow when all is stored.
+class DiveLogSync::RemoteChanges {
+public:
+    explicit RemoteChanges(const NN<DiveLogDatabase>& log)
+        : log_(log), photosDirectory_(log->photosDirectory()) {}
+
+    void receivePhoto(const NN<BaseDictionary>& photo);
+    void mergeDive(const NN<BaseDictionary>& received);
+    void mergeDeletion(const NN<BaseString>& uuid, double deletionTime);
+    void finishPhotos();
+
+    bool hasFailed() const { return hasFailed_; }
+    NN<BaseArray> changedDives() const;
+    NN<BaseDictionary> answer() const;
+
+private:
+    struct Version {
+        bool exists = false;
+        bool isPending = false; // the store doesn't have it
+        PN<LogEntry> entry;     // null when it can't be read
+    };
+    // Nothing when the log can't be read at the moment.
+    std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
+    static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
+    void needPhotos(const NN<LogEntry>& entry);
+    void dropPhotos(const PN<LogEntry>& formerVersion);
+    void fail(LiteralString message, const NN<BaseString>& uuid);
+
+    const Owned<DiveLogDatabase> log_;
+    const Owned<BaseString> photosDirectory_;
+    const Owned<BaseArray> changed_ = makeObject<BaseArray>();
+    const Owned<BaseArray> deleted_ = makeObject<BaseArray>();
+    const Owned<BaseArray> pushAgain_ = makeObject<BaseArray>();
+    const Owned<BaseArray> photos_ = makeObject<BaseArray>();                  // received
+    const Owned<BaseStringArray> formerFiles_ = makeObject<BaseStringArray>(); // that dives no longer show
+    std::set<std::string> neededFiles_;
+    std::map<std::string, double, std::less<>> receivedVersions_; // "modified" by the identifier
+    bool hasFailed_ = false; // something that the host must hand in again
+};
+
+void DiveLogSync::RemoteChanges::receivePhoto(const NN<BaseDictionary>& photo) {
+    const PN<BaseString> file = BaseDictionary::stringForKey(photo, "file");
+    const PN<BaseString> path = BaseDictionary::stringForKey(photo, "path");
+    if (!DiveLogDatabase::isValidPhotoFileName(file) || !BaseFile::isFileAtPath(path)) {
+        DebugManager::log(LogLevel::Warning, "A photo received by the sync is not usable: %S",
+                          BaseObject::toStringWithFormat(photo, TextFormat::hostJSON));
+        return;
+    }
+    const NN<BaseString> destination = photosDirectory_->stringByAppendingPathComponent(file);
+    if (!BaseFile::existsAtPath(destination)) {
+        const PN<BaseFile> source = BaseFile::openAtPath(path, BaseFile::OpenRead);
+        if (!source || !source->copyToPath(destination)) {
+            DebugManager::log(LogLevel::Error, "The photo %S received by the sync cannot be copied", file);
+            neededFiles_.emplace(file->text());
+            return;
+        }
+    }
+    photos_->addObject(file);
+}
+
+std::optional<DiveLogSync::RemoteChanges::Version>
+DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
+    PN<BaseString> text;
+    int32_t isDirty = 0;
+    const Answer answer = SQLWrapper::lookUp(log_->connection_,
+                                             "SELECT representation, dirty FROM dives WHERE uuid=? LIMIT 1"_S,
+                                             uuid, &text, &isDirty);
+    if (answer == Answer::Failed)
+        return std::nullopt;
+    if (answer == Answer::NoRow)
+        return Version();
+    return Version{.exists = true, .isPending = isDirty != 0, .entry = DiveLogDatabase::readEntry(text)};
+}
+
+// The later version, with the photos of both.
+NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
+    const bool isRemoteLater = remote->modified() > local->modified();
+    const NN<BaseDictionary>& base = (isRemoteLater ? remote : local)->dictionary();
+    const NN<BaseDictionary>& other = (isRemoteLater ? local : remote)->dictionary();
+    std::set<std::string> removed, taken;
+    const auto removedPhotos = makeObject<BaseArray>();
+    const auto photos = makeObject<BaseArray>();
+    for (const NN<BaseDictionary>& dive : {base, other})
+        for (const Owned<BaseString>& uuid : textsForKey(dive, "removed_photos"))
+            if (removed.emplace(uuid->text()).second)
+                removedPhotos->addObject(uuid);
+    for (const NN<BaseDictionary>& dive : {base, other})
+        for (const Owned<BaseDictionary>& photo : dictionariesForKey(dive, "photos"))
+            if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
+                uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
+                photos->addObject(photo);
+
+    NN<LogEntry> result = LogEntry::entryWithDictionary(base).nonNull();
+    if (BaseArray::count(photos) || BaseDictionary::objectForKey(base, "photos"))
+        result->dictionary()->setObjectForKey(photos, "photos");
+    if (BaseArray::count(removedPhotos))
+        result->dictionary()->setObjectForKey(removedPhotos, "removed_photos");
+    // A version that neither side knows must not pass for one of theirs.
+    if (!result->dictionary()->isEqual(*local->dictionary()) &&
+        !result->dictionary()->isEqual(*remote->dictionary()))
+        result->setModified(result->modified() + 1);
+    return result;
+}
+
+void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
+    const PN<LogEntry> valid = LogEntry::entryWithDictionary(received);
+    if (!valid || BaseDictionary::count(valid->validate())) {
+        DebugManager::log(LogLevel::Warning, "A dive received by the sync is not valid: %S",
+                          BaseDictionary::stringForKey(received, "uuid"));
+        return;
+    }
+    const NN<LogEntry> remote = valid.nonNull();
+    const NN<BaseString> uuid = remote->uuid();
+    receivedVersions_[std::string(uuid->text())] = remote->modified();
+
+    constexpr LiteralString failure = "The dive %S received by the sync cannot be saved";
+    SQLTransaction change = log_->transaction("ApplyDive");
+    const std::optional<Version> local = storedVersion(uuid);
+    if (!local)
+        return fail(failure, uuid);
+    NN<LogEntry> result = remote;
+    Origin origin = Origin::Store;
+    if (local->entry && local->isPending) {
+        result = merge(local->entry.nonNull(), remote);
+        if (BaseDictionary::count(result->validate()))
+            return; // an old dive that today's rules refuse stays as it is
+        if (!result->dictionary()->isEqual(*received)) {
+            pushAgain_->addObject(uuid);
+            origin = Origin::Here;
+        }
+    } else if (local->entry) {
+        if (!remote->number()) // as the log does when it stores the dive
+            remote->setNumber(local->entry->number());
+        if (remote->dictionary()->isEqual(*local->entry->dictionary()))
+            return needPhotos(remote);
+    } else if (!local->exists) {
+        double deletionTime = NAN;
+        const Answer deletion = SQLWrapper::lookUp(
+            log_->connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, uuid, &deletionTime);
+        if (deletion == Answer::Found && deletionTime >= remote->modified())
+            return;
+        if (deletion == Answer::Failed ||
+            !SQLWrapper::executeQuery(log_->connection_, "DELETE FROM tombstones WHERE uuid=?"_S, uuid)) {
+            change.rollback();
+            return fail(failure, uuid);
+        }
+    }
+    if (!log_->saveEntry(result, origin)) {
+        change.rollback();
+        return fail(failure, uuid);
+    }
+    if (!change.commit())
+        return fail(failure, uuid);
+    changed_->addObject(uuid);
+    needPhotos(result);
+    dropPhotos(local->entry);
+}
+
+void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, double deletionTime) {
+    // A store may still tell of a deletion after the dive was restored.
+    const auto received = receivedVersions_.find(uuid->text());
+    if (received != receivedVersions_.end() && received->second > deletionTime)
+        return;
+    constexpr LiteralString failure = "The dive %S deleted by the sync cannot be removed";
+    SQLTransaction change = log_->transaction("ApplyDeletion");
+    const std::optional<Version> local = storedVersion(uuid);
+    if (!local)
+        return fail(failure, uuid);
+    if (!local->exists)
+        return;
+    // A dive that was changed here since stays. The other device has had its photos removed from the store.
+    if (local->isPending && !(local->entry && local->entry->modified() <= deletionTime)) {
+        bool succeeds = true;
+        if (local->entry)
+            for (const auto& file :
+                 BaseStringArray::items(DiveLogDatabase::photoFiles(local->entry.nonNull())))
+                succeeds &= SQLWrapper::executeQuery(log_->connection_,
+                                                     "DELETE FROM photo_uploads WHERE file=?"_S, file);
+        pushAgain_->addObject(uuid);
+        hasFailed_ |= !(succeeds && change.commit());
+        return;
+    }
+    if (!log_->deleteEntry(uuid, Origin::Store) || !change.commit())
+        return fail(failure, uuid);
+    deleted_->addObject(uuid);
+    dropPhotos(local->entry);
+}
+
+void DiveLogSync::RemoteChanges::needPhotos(const NN<LogEntry>& entry) {
+    for (const auto& file : BaseStringArray::items(DiveLogDatabase::photoFiles(entry)))
+        neededFiles_.emplace(file->text());
+}
+
+void DiveLogSync::RemoteChanges::dropPhotos(const PN<LogEntry>& formerVersion) {
+    if (!formerVersion)
+        return;
+    for (const auto& file : BaseStringArray::items(DiveLogDatabase::photoFiles(formerVersion.nonNull())))
+        if (!neededFiles_.contains(std::string(file->text())))
+            formerFiles_->addObject(file);
+}
+
+void DiveLogSync::RemoteChanges::fail(LiteralString message, const NN<BaseString>& uuid) {
+    DebugManager::log(LogLevel::Error, message, uuid);
+    hasFailed_ = true;
+}
+
+void DiveLogSync::RemoteChanges::finishPhotos() {
+    // The store has the photos that came from there. Those that no dive shows don't count: the next pending
+    // changes would have them deleted, though their dive may be still to come.
+    std::set<std::string> received, shown;
+    for (const Owned<BaseString>& file : BaseArray::strings(photos_))
+        received.emplace(file->text());
+    if (!received.empty())
+        log_->forEachPhotoFile([&](const NN<BaseString>& file, const PN<BaseString>&) {
+            if (received.contains(std::string(file->text())))
+                shown.emplace(file->text());
+        });
+    for (const std::string& file : shown)
+        SQLWrapper::executeQuery(log_->connection_, "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S,
+                                 file);
+    log_->deletePhotoFiles(formerFiles_);
+}
+
+NN<BaseArray> DiveLogSync::RemoteChanges::changedDives() const {
+    const auto uuids = makeObject<BaseArray>();
+    uuids->addObjectsFromArray(changed_);
+    uuids->addObjectsFromArray(deleted_);
+    return uuids;
+}
+
+NN<BaseDictionary> DiveLogSync::RemoteChanges::answer() const {
+    const auto missingPhotos = makeObject<BaseArray>();
+    for (const std::string& file : neededFiles_)
+        if (!BaseFile::existsAtPath(photosDirectory_->stringByAppendingPathComponent(file)))
+            missingPhotos->addObject(BaseString::stringWithText(file));
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"changed", changed_},
+        {"deleted", deleted_},
+        {"photos", photos_},
+        {"missing_photos", missingPhotos},
+        {"push_again", pushAgain_},
+    });
+}
+
+SyncLibrary::Merge DiveLogSync::applyRemoteChanges(const NN<BaseDictionary>& changes) {
+    RemoteChanges merge(log());
+    for (const Owned<BaseDictionary>& photo : dictionariesForKey(changes, "photos"))
+        merge.receivePhoto(photo);
+    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives")) {
+        const BaseAutoreleasePool pool;
+        merge.mergeDive(dive);
+    }
+    for (const Owned<BaseDictionary>& deletion : dictionariesForKey(changes, "deleted")) {
+        const BaseAutoreleasePool pool;
+        if (const PN<BaseString> uuid = BaseDictionary::stringForKey(deletion, "uuid"))
+            merge.mergeDeletion(uuid.nonNull(), timeForKey(deletion, "deleted", 0));
+    }
+    merge.finishPhotos();
+    if (const NN<BaseArray> uuids = merge.changedDives(); BaseArray::count(uuids))
+        (*notifyDidChange_)(uuids);
+    require(!merge.hasFailed());
+    return {.answer = merge.answer()};
+}
+
+// The host's values
+
+bool DiveLogSync::resetSync() {
+    const NN<DiveLogDatabase> log = this->log();
+    SQLTransaction change = log->transaction("ResetSync");
+    require(SQLWrapper::executeQuery(log->connection_,
+                                     "UPDATE dives SET dirty=1 WHERE dirty=0; DELETE FROM tombstones; "
+                                     "DELETE FROM photo_uploads; DELETE FROM sync_meta"_S) &&
+            change.commit());
+    return true;
+}
+
+std::optional<PN<BaseString>> DiveLogSync::syncValue(const NN<BaseString>& key) const {
+    PN<BaseString> value;
+    require(SQLWrapper::lookUp(log()->connection_, "SELECT value FROM sync_meta WHERE key=? LIMIT 1"_S, key,
+                               &value) != Answer::Failed);
+    return value;
+}
+
+bool DiveLogSync::setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) {
+    const PN<SQLWrapper> database = log()->connection_;
+    require(value ? SQLWrapper::executeQuery(
+                        database, "INSERT OR REPLACE INTO sync_meta (key, value) VALUES(?,?)"_S, key, value)
+                  : SQLWrapper::executeQuery(database, "DELETE FROM sync_meta WHERE key=?"_S, key));
+    return true;
+}

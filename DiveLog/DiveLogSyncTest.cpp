@@ -1,0 +1,443 @@
+#include "DiveLog/DiveLogSync.h"
+
+#include "Core/Utility/BaseDate.h"
+#include "DiveLog/DiveLogDatabaseTest.h"
+
+#include <map>
+#include <random>
+#include <set>
+
+namespace {
+std::vector<std::string> textsOf(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    std::vector<std::string> texts;
+    for (const Owned<BaseString>& text : BaseArray::strings(BaseDictionary::arrayForKey(dictionary, key)))
+        texts.emplace_back(text->text());
+    return texts;
+}
+} // namespace
+
+class DiveLogSyncTest : public DiveLogTest {
+protected:
+    ~DiveLogSyncTest() override { BaseDate::resetSimulatedTime(); }
+
+    void save(const std::string& uuid, const std::string& keys,
+              DiveLogDatabase::Origin origin = DiveLogDatabase::Origin::Here) const {
+        EXPECT_TRUE(log_->saveEntry(diveAt(uuid, 1000, keys), origin)) << keys;
+    }
+    std::string pending(int32_t limit = 100) const {
+        const PN<BaseDictionary> changes = sync_.pendingChanges(limit);
+        std::string text;
+        for (const Owned<BaseDictionary>& dive :
+             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "dives")))
+            text.append(BaseDictionary::stringForKey(dive, "uuid")->text()).append(" ");
+        for (const Owned<BaseDictionary>& deletion :
+             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted")))
+            text.append("-").append(BaseDictionary::stringForKey(deletion, "uuid")->text()).append(" ");
+        for (const Owned<BaseDictionary>& photo :
+             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "photos")))
+            text.append("+").append(BaseDictionary::stringForKey(photo, "file")->text()).append(" ");
+        for (const std::string& file : textsOf(changes, "deleted_photos"))
+            text.append("-").append(file).append(" ");
+        return text;
+    }
+    std::string apply(const std::string& changes) {
+        return json(sync_.applyRemoteChanges(parsed(changes)).answer);
+    }
+    std::string storedDive(const NN<BaseString>& uuid) const {
+        const PN<LogEntry> entry = log_->entryByUuid(uuid);
+        return entry ? json(entry->dictionary()) : "(none)";
+    }
+
+    const NN<DiveLogDatabase> log_ = openLog();
+    std::string announced_;
+    DiveLogSync sync_{[this] { return PN<DiveLogDatabase>(log_); },
+                      [this](const NN<BaseArray>& uuids) { announced_ += json(uuids); }};
+};
+
+TEST_F(DiveLogSyncTest, offersWhatTheStoreDoesNotHave) {
+    write("photos/p.jpg", "x");
+    write("photos/q.jpg", "x");
+    save("a",
+         R"("modified": 5, "photos": [{"uuid": "p", "file": "p.jpg"}, {"uuid": "n", "file": "none.jpg"}])");
+    save(
+        "b",
+        R"("modified": 5, "photos": [{"uuid": "q", "file": "q.jpg"}, {"uuid": "x", "file": "../log.sqlite"}])");
+    save("c", "");
+    log_->deleteEntry("c"_S);
+    EXPECT_EQ(pending(), "a b -c +q.jpg +p.jpg ");
+    EXPECT_EQ(pending(0).substr(0, 6), "a -c +");
+    EXPECT_EQ(pending(0).size(), 12);
+
+    sync_.didPush(parsed(R"({"dives": [{"uuid": "a", "modified": 5}, {"uuid": "b", "modified": 4}],
+        "deleted": ["c"], "photos": ["p.jpg", "q.jpg"]})"));
+    EXPECT_EQ(pending(), "b "); // it was changed meanwhile
+    save("a", R"("modified": 6)");
+    EXPECT_EQ(pending(), "a b -p.jpg ");
+    stored("UPDATE dives SET representation='{' WHERE uuid='b'");
+    EXPECT_EQ(pending(), "a "); // what that dive shows can't be told
+    sync_.resetSync();
+    EXPECT_EQ(pending(), "a ");
+}
+
+TEST_F(DiveLogSyncTest, deletionsAreRememberedForAQuarter) {
+    for (const char* uuid : {"a", "b"}) {
+        save(uuid, "");
+        log_->deleteEntry(BaseString::stringWithBytes(uuid));
+    }
+    sync_.didPush(parsed(R"({"deleted": ["a"]})"));
+    BaseDate::setSimulatedTime(BaseDate::getTimestamp() + 91 * 86400);
+    sync_.didPush(parsed(R"({"deleted": ["b"]})"));
+    EXPECT_EQ(stored("SELECT uuid FROM tombstones"), "b ");
+}
+
+TEST_F(DiveLogSyncTest, mergesVersions) {
+    const std::string photos = R"("photos": [{"uuid": "p", "file": "p.jpg"}])";
+    const struct {
+        const char* name;
+        std::string local; // without it there is no such dive; the store knows one of "modified" 1
+        std::string remote;
+        std::string result; // what the dive is then, besides its identifier and start
+        bool isChanged, isPushedAgain;
+    } cases[] = {
+        {"new", "", R"("modified":3,"number":1)", R"("modified":3,"number":1)", true, false},
+        {"equal", R"("modified":1,"number":1)", R"("modified":1.0,"number":1)", R"("modified":1,"number":1)",
+         false, false},
+        {"unchanged here", R"("modified":1,"number":1)", R"("modified":0,"number":2)",
+         R"("modified":0,"number":2)", true, false},
+        {"later there", R"("modified":2,"number":1)", R"("modified":3,"number":2)",
+         R"("modified":3,"number":2)", true, false},
+        {"later here", R"("modified":4,"number":1)", R"("modified":3,"number":2)",
+         R"("modified":4,"number":1)", true, true},
+        {"a tie", R"("modified":3,"number":1)", R"("modified":3,"number":2)", R"("modified":3,"number":1)",
+         true, true},
+        {"photos of both", R"("modified":2,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])",
+         R"("modified":3,"number":2)", R"("modified":4,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
+         true, true},
+        {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
+         R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
+         R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},
+    };
+    for (const auto& [name, local, remote, result, isChanged, isPushedAgain] : cases) {
+        SCOPED_TRACE(name);
+        const std::string uuid = name;
+        if (!local.empty())
+            save(uuid, local,
+                 local.find(R"("modified":1,)") == 0 ? DiveLogDatabase::Origin::Store
+                                                     : DiveLogDatabase::Origin::Here);
+        const std::string dive = R"("start":1000,"uuid":")" + uuid + "\"}";
+        const std::string answer = apply(R"({"dives": [{)" + remote + "," + dive + "]}");
+        EXPECT_EQ(storedDive(BaseString::stringWithText(uuid)), json(parsed("{" + result + "," + dive)));
+        EXPECT_EQ(answer.find("\"changed\":[\"" + uuid) != std::string::npos, isChanged) << answer;
+        EXPECT_EQ(answer.find("\"push_again\":[\"" + uuid) != std::string::npos, isPushedAgain) << answer;
+        EXPECT_EQ(stored(("SELECT dirty FROM dives WHERE uuid='" + uuid + "'").c_str()),
+                  isPushedAgain ? "1 " : "0 ");
+        EXPECT_EQ(std::exchange(announced_, ""), isChanged ? "[\"" + uuid + "\"]" : "");
+    }
+}
+
+TEST_F(DiveLogSyncTest, deletionsMeetLaterVersions) {
+    write("photos/p.jpg", "x");
+    write("photos/q.jpg", "x");
+    save("old", R"("modified": 5, "photos": [{"uuid": "q", "file": "q.jpg"}])");
+    save("later", R"("modified": 7, "photos": [{"uuid": "p", "file": "p.jpg"}])");
+    sync_.didPush(parsed(R"({"photos": ["p.jpg"]})"));
+    EXPECT_EQ(
+        apply(R"({"dives": [{"uuid": "restored", "start": 1, "number": 1, "modified": 7}], "deleted": [
+        {"uuid": "old", "deleted": 6}, {"uuid": "later", "deleted": 6}, {"uuid": "restored", "deleted": 6},
+        {"uuid": "unknown", "deleted": 6}]})"),
+        R"({"changed":["restored"],"deleted":["old"],"missing_photos":[],"photos":[],"push_again":["later"]})");
+    EXPECT_EQ(announced_, R"(["restored","old"])");
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg photos/thumbnails/ ");
+    EXPECT_EQ(pending(), "later +p.jpg "); // the store no longer has the photo
+
+    // A deletion here wins over what is older.
+    log_->deleteEntry("later"_S);
+    apply(R"({"dives": [{"uuid": "later", "start": 1, "modified": 7}]})");
+    EXPECT_EQ(storedDive("later"_S), "(none)");
+    apply(R"({"dives": [{"uuid": "later", "start": 1, "modified": 9e12}]})");
+    EXPECT_EQ(pending(), "");
+}
+
+TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
+    write("received", "x");
+    const std::string photo = R"({"photos": [{"file": "p.jpg", "path": ")" + (folder_ / "received").string() +
+                              R"("},
+            {"file": "../p", "path": ")" +
+                              (folder_ / "received").string() + R"("},
+            {"file": "q.jpg", "path": ")" +
+                              folder_.string() + R"("}]})";
+    constexpr char dive[] = R"({"dives": [{"uuid": "a", "start": 1, "number": 1, "photos": [
+        {"uuid": "p", "file": "p.jpg"}, {"uuid": "q", "file": "q.jpg"}]}]})";
+    constexpr char stored[] =
+        R"({"changed":[],"deleted":[],"missing_photos":[],"photos":["p.jpg"],"push_again":[]})";
+    EXPECT_EQ(apply(photo), stored);
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg received ");
+    EXPECT_EQ(pending(), ""); // it is not to be deleted for all
+    EXPECT_EQ(apply(dive),
+              R"({"changed":["a"],"deleted":[],"missing_photos":["q.jpg"],"photos":[],"push_again":[]})");
+    EXPECT_EQ(apply(dive),
+              R"({"changed":[],"deleted":[],"missing_photos":["q.jpg"],"photos":[],"push_again":[]})");
+    EXPECT_EQ(apply(photo), stored);
+    EXPECT_EQ(pending(), "");
+    apply(R"({"dives": [{"uuid": "a", "start": 1, "number": 1}]})");
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/thumbnails/ received ");
+    EXPECT_EQ(pending(), "-p.jpg ");
+}
+
+// The host hands in the same changes again, and gets what it has missed.
+TEST_F(DiveLogSyncTest, aFailureIsToldAndMadeUpFor) {
+    stored("CREATE TRIGGER full BEFORE INSERT ON dives WHEN new.uuid='b' BEGIN SELECT raise(ABORT, 'full'); "
+           "END");
+    constexpr char changes[] =
+        R"({"dives": [{"uuid": "a", "start": 1, "number": 1, "photos": [{"uuid": "p", "file": "p.jpg"}]},
+        {"uuid": "b", "start": 2, "number": 2}, {"uuid": "invalid", "start": 0}]})";
+    EXPECT_THROW(apply(changes), BaseException);
+    EXPECT_EQ(std::exchange(announced_, ""), R"(["a"])");
+    stored("DROP TRIGGER full");
+    EXPECT_EQ(apply(changes),
+              R"({"changed":["b"],"deleted":[],"missing_photos":["p.jpg"],"photos":[],"push_again":[]})");
+    DiveLogSync closed([] { return PN<DiveLogDatabase>(); }, [](const NN<BaseArray>&) {});
+    EXPECT_THROW(closed.pendingChanges(1), BaseException);
+}
+
+TEST_F(DiveLogSyncTest, keepsValuesOfTheHost) {
+    EXPECT_FALSE(*sync_.syncValue("cursor"_S));
+    sync_.setSyncValue("cursor"_S, "1"_S);
+    sync_.setSyncValue("cursor"_S, "2"_S);
+    EXPECT_TRUE(BaseObject::isEqualObjects(*sync_.syncValue("cursor"_S), "2"_S));
+    sync_.setSyncValue("cursor"_S, nullptr);
+    EXPECT_FALSE(*sync_.syncValue("cursor"_S));
+}
+
+// Two devices and a store
+
+namespace {
+// What a host keeps for all devices: the last version of each dive or the mark of its deletion, and photos.
+// It refuses to replace a version that the device hasn't seen.
+struct Store {
+    struct Record {
+        std::string dive; // empty once deleted
+        double deleted = 0;
+        int change = 0; // its place in the order of all changes
+    };
+    std::map<std::string, Record> records;
+    std::set<std::string> photos;
+    int changeCount = 0;
+};
+
+// A device with its log, its clock and its host.
+class Device {
+public:
+    Device(const std::filesystem::path& folder, double clockError)
+        : folder_(folder), clockError_(clockError) {}
+
+    void setClock(double time) const { BaseDate::setSimulatedTime(time + clockError_, 1e-9); }
+    void fetch(const Store& store);
+    void push(Store& store, const std::function<void()>& meanwhile);
+    std::string contents() const;
+    std::filesystem::path photo(const std::string& file) const { return folder_ / "photos" / file; }
+
+    const std::filesystem::path folder_;
+    const double clockError_;
+    const NN<DiveLogDatabase> log =
+        DiveLogDatabase::open(BaseString::stringWithText((folder_ / "log.sqlite").string())).nonNull();
+
+private:
+    DiveLogSync sync_{[this] { return PN<DiveLogDatabase>(log); }, [](const NN<BaseArray>&) {}};
+    int seenChanges_ = 0;
+    std::set<std::string> missingPhotos_;
+};
+
+void Device::fetch(const Store& store) {
+    std::string dives, deleted, photos;
+    for (const auto& [uuid, record] : store.records)
+        if (record.change > seenChanges_ && record.dive.empty())
+            deleted += (deleted.empty() ? "" : ",") + ("{\"uuid\":\"" + uuid) +
+                       "\",\"deleted\":" + std::to_string(record.deleted) + "}";
+        else if (record.change > seenChanges_)
+            dives += (dives.empty() ? "" : ",") + record.dive;
+    for (const std::string& file : std::exchange(missingPhotos_, {}))
+        if (store.photos.contains(file)) {
+            std::ofstream(folder_ / "received") << "x";
+            photos += (photos.empty() ? "" : ",") + ("{\"file\":\"" + file) + "\",\"path\":\"" +
+                      (folder_ / "received").string() + "\"}";
+        } else {
+            missingPhotos_.insert(file);
+        }
+    const auto answer = sync_
+                            .applyRemoteChanges(parsed("{\"dives\":[" + dives + "],\"deleted\":[" + deleted +
+                                                       "],\"photos\":[" + photos + "]}"))
+                            .answer;
+    for (const std::string& file : textsOf(answer, "missing_photos"))
+        missingPhotos_.insert(file);
+    seenChanges_ = store.changeCount;
+}
+
+void Device::push(Store& store, const std::function<void()>& meanwhile) {
+    const NN<BaseDictionary> changes = sync_.pendingChanges(1000).nonNull();
+    meanwhile();
+    const auto done = makeObject<BaseDictionary>();
+    const auto dives = makeObject<BaseArray>(), deleted = makeObject<BaseArray>(),
+               photos = makeObject<BaseArray>();
+    const auto replace = [&](const std::string& uuid, const std::string& dive, double time) {
+        Store::Record& record = store.records[uuid];
+        if (record.change > seenChanges_)
+            return false;
+        record = {dive, time, ++store.changeCount};
+        return true;
+    };
+    for (const Owned<BaseDictionary>& dive :
+         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "dives")))
+        if (replace(std::string(BaseDictionary::stringForKey(dive, "uuid")->text()), json(dive), 0))
+            dives->addObject(dive);
+    for (const Owned<BaseDictionary>& item :
+         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
+        const PN<BaseString> uuid = BaseDictionary::stringForKey(item, "uuid");
+        if (replace(std::string(uuid->text()), "", BaseDictionary::doubleForKey(item, "deleted")))
+            deleted->addObject(uuid);
+    }
+    for (const Owned<BaseDictionary>& photo :
+         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "photos"))) {
+        photos->addObject(BaseDictionary::objectForKey(photo, "file"));
+        store.photos.emplace(BaseDictionary::stringForKey(photo, "file")->text());
+    }
+    for (const std::string& file : textsOf(changes, "deleted_photos"))
+        store.photos.erase(file);
+    sync_.didPush(BaseDictionary::dictionaryWithKeysAndValues(
+        {{"dives", dives},
+         {"deleted", deleted},
+         {"photos", photos},
+         {"deleted_photos", BaseDictionary::objectForKey(changes, "deleted_photos")}}));
+}
+
+std::string Device::contents() const {
+    std::map<std::string, std::string> dives;
+    log->allEntries([&](const NN<LogEntry>& entry) {
+        std::string text = json(entry->dictionary());
+        for (const auto& file : BaseStringArray::items(DiveLogDatabase::photoFiles(entry)))
+            text += std::filesystem::exists(photo(std::string(file->text()))) ? " photo" : " NO PHOTO";
+        dives[std::string(entry->uuid()->text())] = text;
+    });
+    std::string text;
+    for (const auto& [uuid, dive] : dives)
+        text += dive + "\n";
+    return text;
+}
+} // namespace
+
+// Each edit adds its number to the dive's "edits", so that a version tells which ones it was made on.
+class DiveLogDevicesTest : public DiveLogTest {
+protected:
+    ~DiveLogDevicesTest() override { BaseDate::resetSimulatedTime(); }
+
+    int random(int count) { return static_cast<int>(generator_() % static_cast<unsigned>(count)); }
+    void edit(const Device& device, const NN<LogEntry>& entry, const PN<LogEntry>& stored) {
+        const NN<BaseDictionary>& dive = entry->dictionary();
+        const PN<BaseString> edits = BaseDictionary::stringForKey(dive, "edits");
+        dive->setObjectForKey(BaseString::stringWithFormat("%S%d ", edits ? edits : ""_S, ++editCount_),
+                              "edits");
+        const auto photos = makeObject<BaseArray>();
+        const auto removed = makeObject<BaseArray>();
+        removed->addObjectsFromArray(BaseDictionary::arrayForKey(dive, "removed_photos"));
+        for (const Owned<BaseDictionary>& photo : BaseArray::dictionaries(entry->photos()))
+            if (random(4))
+                photos->addObject(photo);
+            else
+                removed->addObject(BaseDictionary::objectForKey(photo, "uuid"));
+        if (random(3) == 0) {
+            const std::string name = "p" + std::to_string(editCount_);
+            photos->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+                {{"uuid", name.c_str()}, {"file", name.c_str()}}));
+            write(device.folder_.filename().string() + "/photos/" + name, "x");
+        }
+        dive->setObjectsForKeys({{"photos", photos}, {"removed_photos", removed}});
+        const PN<BaseStringArray> files =
+            stored ? PN<BaseStringArray>(DiveLogDatabase::photoFiles(stored.nonNull())) : nullptr;
+        entry->markChanged(stored);
+        EXPECT_TRUE(device.log->saveEntry(entry));
+        if (files)
+            device.log->deletePhotoFiles(files.nonNull());
+    }
+    void change(const Device& device) {
+        const std::string uuid(1, static_cast<char>('a' + random(4)));
+        const NN<BaseString> key = BaseString::stringWithText(uuid);
+        const PN<LogEntry> stored = device.log->entryByUuid(key);
+        if (!stored) {
+            // Undoing a deletion, or a new dive. One that another device has deleted doesn't come back.
+            const auto before = deletedDives_.find(uuid);
+            if (before == deletedDives_.end())
+                edit(device, diveAt(uuid, 1000), nullptr);
+        } else if (random(5) == 0) {
+            const NN<BaseStringArray> files = DiveLogDatabase::photoFiles(stored.nonNull());
+            EXPECT_TRUE(device.log->deleteEntry(key));
+            device.log->deletePhotoFiles(files);
+            if (random(2))
+                edit(device, diveAt(uuid, 1000), nullptr); // undone
+            else
+                deletedDives_.insert(uuid);
+        } else {
+            edit(device, LogEntry::entryWithDictionary(stored->dictionary()).nonNull(), stored);
+        }
+    }
+
+    static std::map<std::string, std::string> editsOf(const Device& device) {
+        std::map<std::string, std::string> edits;
+        device.log->allEntries([&](const NN<LogEntry>& entry) {
+            edits.emplace(entry->uuid()->text(),
+                          BaseDictionary::stringForKey(entry->dictionary(), "edits")->text());
+        });
+        return edits;
+    }
+    // No edit may lose to a version that it was made on.
+    static void fetch(Device& device, const Store& store) {
+        const std::map<std::string, std::string> before = editsOf(device);
+        device.fetch(store);
+        for (const auto& [uuid, edits] : editsOf(device)) {
+            const auto former = before.find(uuid);
+            EXPECT_FALSE(former != before.end() && former->second != edits &&
+                         former->second.starts_with(edits))
+                << former->second << "lost to " << edits;
+        }
+    }
+
+    std::mt19937 generator_;
+    int editCount_ = 0;
+    std::set<std::string> deletedDives_;
+};
+
+TEST_F(DiveLogDevicesTest, endWithTheSameLog) {
+    for (unsigned seed = 1; seed <= 5; ++seed) {
+        const BaseAutoreleasePool pool;
+        SCOPED_TRACE(seed);
+        generator_.seed(seed);
+        deletedDives_.clear();
+        Store store;
+        Device devices[] = {{folder_ / (std::to_string(seed) + "a"), 0},
+                            {folder_ / (std::to_string(seed) + "b"), 50}};
+        double time = 1e9;
+        for (int step = 0; step < 60; ++step) {
+            Device& device = devices[random(2)];
+            time += random(3) ? 0 : random(40);
+            device.setClock(time);
+            if (random(4)) {
+                change(device);
+                continue;
+            }
+            if (random(4))
+                fetch(device, store);
+            device.push(store, [&] {
+                if (random(2))
+                    change(device);
+            });
+        }
+        for (int round = 0; round < 4; ++round)
+            for (Device& device : devices) {
+                device.setClock(time += 100);
+                fetch(device, store);
+                device.push(store, [] {});
+            }
+        const std::string contents = devices[0].contents();
+        EXPECT_EQ(contents, devices[1].contents());
+        EXPECT_EQ(contents.find("NO PHOTO"), std::string::npos) << contents;
+    }
+}

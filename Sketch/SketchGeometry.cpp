@@ -169,6 +169,11 @@ double niceStep(double x) {
     return power * (ratio >= 5 ? 5 : ratio >= 2 ? 2 : 1);
 }
 
+double roundedTo(double value, double parts) {
+    const double rounded = std::round(value * parts) / parts;
+    return std::isfinite(rounded) && rounded != 0 ? rounded : 0;
+}
+
 double latticeHash(uint32_t column, uint32_t row, uint32_t seed, uint32_t draw) {
     uint32_t hash = column * 73856093U ^ row * 19349663U ^ seed ^ draw * 83492791U;
     hash = (hash ^ hash >> 16) * 0x7FEB352DU;

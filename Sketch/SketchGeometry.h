@@ -80,6 +80,9 @@ ScenePoint lerpPoint3(const ScenePoint& a, const ScenePoint& b, double t);
 // The largest of 1, 2 and 5 times a power of ten that is not above x; 1 unless x is above 0.
 double niceStep(double x);
 
+// For the host: 10 parts round to tenths. Neither -0 nor infinite.
+double roundedTo(double value, double parts);
+
 // An even pseudo-random number in [0, 1) for a place of a lattice. Textures rely on it: a sketch looks the
 // same every time it is drawn.
 double latticeHash(uint32_t column, uint32_t row, uint32_t seed, uint32_t draw);

@@ -111,10 +111,6 @@ bool isDrawnBefore(const SketchPrimitive& a, const SketchPrimitive& b) {
 // For the host
 
 namespace {
-double roundedTo(double value, double parts) {
-    const double rounded = std::round(value * parts) / parts;
-    return std::isfinite(rounded) && rounded != 0 ? rounded : 0; // neither -0 nor infinity
-}
 double toTenths(double value) {
     return roundedTo(value, 10);
 }

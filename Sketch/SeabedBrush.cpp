@@ -13,13 +13,13 @@ public:
           nearest_(grid, stroke.points, std::max(radius_, grid.cell / 2)) {
         const MeasuredPolyline line(stroke.points);
         addSamples(line.points[0], line.points[0], 1, 0, 0);
-        for (size_t at = 1; at < line.points.size(); ++at) {
-            const double length = line.distances[at] - line.distances[at - 1];
+        NearestLines::forEachLine(line.points.size(), [&](size_t from, size_t to) {
+            const double length = line.distances[to] - line.distances[from];
             if (length > 0)
-                addSamples(line.points[at - 1], line.points[at],
+                addSamples(line.points[from], line.points[to],
                            std::min(std::ceil(length / (grid.cell / 2)), maximumSamples),
-                           line.distances[at - 1] / line.length(), length / line.length());
-        }
+                           line.distances[from] / line.length(), length / line.length());
+        });
     }
 
     // visit(index, weight, position) for each cell, with a weight above 0 up to 1 and the position along the
@@ -54,19 +54,17 @@ private:
                     nearest_.offer(*index, {0, positionOf(n)});
             return;
         }
-        const double dx = b.x - a.x, dy = b.y - a.y, squaredLength = dx * dx + dy * dy;
+        const PlanPoint step{(b.x - a.x) / count, (b.y - a.y) / count};
+        const double squaredStep = step.x * step.x + step.y * step.y;
+        const PlanPoint perStep =
+            squaredStep > 0 ? PlanPoint{step.x / squaredStep, step.y / squaredStep} : step;
+        positionStep /= count;
         nearest_.addLine(a, b, [=](size_t, PlanPoint center) -> NearestLines::Nearest {
-            const auto squaredDistance = [&](PlanPoint point) {
-                const double x = center.x - point.x, y = center.y - point.y;
-                return x * x + y * y;
-            };
-            const double along =
-                squaredLength > 0 ? ((center.x - a.x) * dx + (center.y - a.y) * dy) / squaredLength : 0;
-            const double before = std::clamp(std::floor(along * count), 1.0, count);
-            const double after = std::min(before + 1, count);
-            const double toBefore = squaredDistance(sample(before)), toAfter = squaredDistance(sample(after));
-            return toAfter < toBefore ? NearestLines::Nearest{std::sqrt(toAfter), positionOf(after)}
-                                      : NearestLines::Nearest{std::sqrt(toBefore), positionOf(before)};
+            // Half way between two samples the first one counts.
+            const double steps = (center.x - a.x) * perStep.x + (center.y - a.y) * perStep.y;
+            const double n = std::clamp(std::ceil(steps - 0.5), 1.0, count);
+            const double x = center.x - a.x - step.x * n, y = center.y - a.y - step.y * n;
+            return {std::sqrt(x * x + y * y), position + positionStep * n};
         });
     }
 

@@ -55,12 +55,13 @@ static void editWithStroke(benchmark::State& state) {
 }
 BENCHMARK(editWithStroke)->Arg(5)->Arg(50)->Unit(benchmark::kMillisecond);
 
-// As many points as a request may hold, each of them reaching every cell.
+// A scribble with as many points as a request may hold, each of them reaching every cell.
 static void editWithLongestStroke(benchmark::State& state) {
     SeabedGrid grid = hillyRelief();
     SeabedStroke stroke = {.op = SeabedBrush::Raise, .radius = 20000};
     for (int at = 0; at < 10000; ++at)
-        stroke.points.push_back({at * 7919 % 100000 * 1.0, at * 104729 % 100000 * 1.0});
+        stroke.points.push_back(
+            {150 + at / 70.0 * std::cos(at / 99.0), 150 + at / 70.0 * std::sin(at / 99.0)});
     for (auto _ : state)
         benchmark::DoNotOptimize(grid.applyBrush(stroke));
 }

@@ -2,6 +2,7 @@
 
 #include "Sketch/SketchGeometry.h"
 
+#include <bit>
 #include <cstdint>
 #include <optional>
 
@@ -24,6 +25,10 @@ struct SeabedLattice {
     size_t cellCount() const { return size_t{columns} * rows; }
     size_t indexOf(uint32_t column, uint32_t row) const { return size_t{row} * columns + column; }
     double centerOf(uint32_t columnOrRow) const { return (columnOrRow + 0.5) * cell; }
+    PlanPoint centerOfCell(size_t index) const {
+        return {centerOf(static_cast<uint32_t>(index % columns)),
+                centerOf(static_cast<uint32_t>(index / columns))};
+    }
 
     // The columns that lie between two values of x, and the rows between two of y, those at both ends
     // included.
@@ -84,10 +89,18 @@ public:
     }
     // The same for a single cell among those of the lines.
     void offer(size_t index, const Nearest& found) {
-        Nearest& nearest = nearestAt(static_cast<uint32_t>(index % lattice_.columns),
-                                     static_cast<uint32_t>(index / lattice_.columns));
-        if (found.distance < nearest.distance)
-            nearest = found;
+        keepNearer(nearestAt(static_cast<uint32_t>(index % lattice_.columns),
+                             static_cast<uint32_t>(index / lattice_.columns)),
+                   found);
+    }
+
+    // add(from, to) with the numbers of each two neighbouring points, far ones first: they soon bound the
+    // distances everywhere, and the lines between them then have few cells left.
+    template <class Add>
+    static void forEachLine(size_t pointCount, Add add) {
+        for (size_t stride = std::bit_ceil(pointCount); stride > 0; stride /= 2)
+            for (size_t to = stride; to < pointCount; to += 2 * stride)
+                add(to - 1, to);
     }
 
     // visit(index, nearest) for each cell that a line can have reached, in ascending order.
@@ -105,6 +118,11 @@ private:
         return std::min((cell / blockSize + 1) * blockSize, range.end);
     }
 
+    static void keepNearer(Nearest& nearest, const Nearest& found) {
+        if (found.distance < nearest.distance ||
+            (found.distance == nearest.distance && found.value < nearest.value))
+            nearest = found;
+    }
     Nearest& nearestAt(uint32_t column, uint32_t row) {
         return nearest_[size_t{row - rows_.begin} * (columns_.end - columns_.begin) + column -
                         columns_.begin];
@@ -123,8 +141,7 @@ private:
                 Nearest& nearest = nearestAt(column, row);
                 const Nearest found = measure(lattice_.indexOf(column, row),
                                               PlanPoint{lattice_.centerOf(column), lattice_.centerOf(row)});
-                if (found.distance < nearest.distance)
-                    nearest = found;
+                keepNearer(nearest, found);
                 farthest = std::max(farthest, nearest.distance);
             }
         farthestIn(blockColumn, blockRow) = farthest;

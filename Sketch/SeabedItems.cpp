@@ -134,8 +134,7 @@ public:
         });
     }
     void addLines() {
-        for (size_t at = 1; at < points_.size(); ++at)
-            addLine(at - 1, at);
+        NearestLines::forEachLine(points_.size(), [this](size_t from, size_t to) { addLine(from, to); });
     }
     void addInside() {
         for (const CellRange cells : grid_.cellsInside(points_))
@@ -188,18 +187,21 @@ void applySlope(SeabedGrid& grid, const PlanPoints& points, double depth, double
 
 // Of the wall's segments the first one that reaches a cell shapes it.
 void applyWall(SeabedGrid& grid, const std::vector<SketchPoint>& points, double reach) {
+    const auto shapeWith = [&](size_t to, size_t index) {
+        return WallSegment(points[to - 1], points[to])
+            .shape(grid.centerOfCell(index), grid.depths[index], reach);
+    };
     NearestLines lines(grid, planPoints(points), reach);
-    for (size_t at = 1; at < points.size(); ++at) {
-        const WallSegment segment(points[at - 1], points[at]);
-        lines.addLine(points[at - 1], points[at],
-                      [&](size_t index, PlanPoint center) -> NearestLines::Nearest {
-                          const double depth = segment.shape(center, grid.depths[index], reach);
-                          return {std::isnan(depth) ? INFINITY : 0, depth};
-                      });
-    }
+    for (size_t to = 1; to < points.size(); ++to)
+        lines.addLine(points[to - 1], points[to], [&](size_t index, PlanPoint) -> NearestLines::Nearest {
+            return {std::isnan(shapeWith(to, index)) ? INFINITY : 0, static_cast<double>(to)};
+        });
     lines.forEachCell([&](size_t index, const NearestLines::Nearest& nearest) {
-        if (nearest.distance == 0 && nearest.value != grid.depths[index])
-            grid.setDepth(index, nearest.value);
+        if (nearest.distance > 0)
+            return;
+        const double depth = shapeWith(static_cast<size_t>(nearest.value), index);
+        if (depth != grid.depths[index])
+            grid.setDepth(index, depth);
     });
 }
 

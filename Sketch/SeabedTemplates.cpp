@@ -233,8 +233,8 @@ std::optional<uint32_t> SeabedGrid::applyTemplate(const PN<BaseString>& name,
 
     uint32_t changedCells = 0;
     const auto shape = [&](uint32_t index) {
-        const double dx = centerOf(index % columns) - center.x;
-        const double dy = centerOf(index / columns) - center.y;
+        const PlanPoint place = centerOfCell(index);
+        const double dx = place.x - center.x, dy = place.y - center.y;
         double depth = profile({dx * sine + dy * cosine, dx * cosine - dy * sine,
                                 std::sqrt(dx * dx + dy * dy), cell * std::max(columns, rows)});
         if (combine == Combine::Shallower)

@@ -148,6 +148,10 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
         R"("entry":{"latitude":1},"exit":{"latitude":9},"gf_low":0.3,"notes":"n","samples":[],"start":2,)"
         R"("uuid":"a"})");
     EXPECT_EQ(json(stored), before);
+    computer->setObjectForKey(makeObject<BaseArray>(), "cylinders");
+    EXPECT_EQ(BaseArray::count(
+                  BaseDictionary::arrayForKey(LogEntry::mergeComputerData(stored, computer), "cylinders")),
+              3u);
 }
 
 TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {

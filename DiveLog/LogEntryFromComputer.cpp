@@ -302,7 +302,9 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
         if (!BaseDictionary::objectForKey(stored, key))
             copyValue(converted, merged, key);
-    if (const PN<BaseArray> cylinders = BaseDictionary::arrayForKey(converted, "cylinders"))
+    // A computer that knows no gases leaves those that the diver has entered.
+    if (const auto cylinders = BaseDictionary::arrayForKey(converted, "cylinders");
+        BaseArray::count(cylinders))
         merged->setObjectForKey(
             mergeCylinders(BaseDictionary::arrayForKey(stored, "cylinders"), cylinders.nonNull()),
             "cylinders");

@@ -2,6 +2,7 @@
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
+#include "DiveLog/DiveLogTarget.h"
 #include "Model/GasBlenderTarget.h"
 #include "Planning/DiveDayTarget.h"
 #include "Planning/PlansLibraryTarget.h"
@@ -22,5 +23,6 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<PlansLibraryTarget>());
     manager->registerTarget(makeObject<GasBlenderTarget>());
     manager->registerTarget(makeObject<DiveDayTarget>());
+    manager->registerTarget(makeObject<DiveLogTarget>());
     manager->registerTarget(makeObject<TidesTarget>());
 }

@@ -1,0 +1,201 @@
+#include "DiveLog/DiveLogTarget.h"
+
+#include "Core/Notifications/NotificationCenter.h"
+#include "DiveLog/LogEntry.h"
+
+namespace {
+using Log = NN<DiveLogDatabase>;
+
+PN<BaseString> text(const ApiHandlerContext& context, KeyRef key) {
+    return BaseDictionary::stringForKey(context.parameters, key);
+}
+
+void answerWithComputedValues(const Log& log, const NN<LogEntry>& entry, ApiHandlerContext& context) {
+    context.answer->setObjectsForKeys(
+        {{"dive", entry->dictionary()},
+         {"computed", entry->computedValues(log->previousEntry(entry->start(), entry->uuid()))}});
+}
+
+// Lists
+
+void list(const Log& log, ApiHandlerContext& context) {
+    const auto number = [&](KeyRef key, int64_t defaultValue) {
+        return std::max<int64_t>(0, BaseDictionary::int64ForKey(context.parameters, key, defaultValue));
+    };
+    context.answer->setObjectsForKeys(
+        {{"dives", log->search(text(context, "search"), number("offset", 0), number("limit", 100),
+                               BaseDictionary::dictionaryForKey(context.parameters, "filters"))},
+         {"count", log->count()},
+         {"next_number", log->nextNumber()}});
+}
+
+void getStatistics(const Log& log, ApiHandlerContext& context) {
+    context.result = log->statistics();
+}
+
+void getTags(const Log& log, ApiHandlerContext& context) {
+    context.answer->setObjectsForKeys({{"groups", LogEntry::tagGroups()}, {"used", log->tags()}});
+}
+
+// One dive
+
+void getDive(const Log& log, ApiHandlerContext& context) {
+    const PN<LogEntry> entry = log->entryByUuid(text(context, "uuid"));
+    if (!entry)
+        return context.rejectParameters();
+    answerWithComputedValues(log, entry.nonNull(), context);
+}
+
+void copyHabits(const NN<BaseDictionary>& last, const NN<BaseDictionary>& dive) {
+    constexpr KeyRef keys[] = {
+        "site",        "place",  "country", "entry",        "water",         "altitude", "mode",
+        "deco_model",  "gf_low", "gf_high", "setpoint_low", "setpoint_high", "buddies",  "guide",
+        "dive_centre", "suit",   "weights", "equipment",    "tags",
+    };
+    for (const KeyRef key : keys)
+        dive->setObjectForKey(BaseDictionary::objectForKey(last, key), key);
+    // The fingerprint is that of one dive: with it, the new one would pass for the last.
+    if (const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(last, "computer")) {
+        computer->removeObjectForKey("fingerprint");
+        dive->setObjectForKey(computer, "computer");
+    }
+    const auto cylinders = makeObject<BaseArray>();
+    for (const auto& cylinder : BaseArray::dictionaries(BaseDictionary::arrayForKey(last, "cylinders"))) {
+        cylinder->removeObjectForKey("begin_pressure");
+        cylinder->removeObjectForKey("end_pressure");
+        cylinders->addObject(cylinder);
+    }
+    dive->setObjectForKey(cylinders, "cylinders");
+}
+
+void makeDive(const Log& log, ApiHandlerContext& context) {
+    constexpr double sinceStart = 3600; // s: dives are typed soon after they have ended
+    const auto entry = makeObject<LogEntry>();
+    entry->setNumber(log->nextNumber());
+    entry->setStart(LogEntry::currentTime() - sinceStart);
+    const TextView from = text(context, "from");
+    if (from == TextView("last")) {
+        if (const PN<LogEntry> last = log->lastEntry())
+            copyHabits(last->dictionary(), entry->dictionary());
+    } else if (from == TextView("plan")) {
+        const double runTime = BaseDictionary::numberForKey(context.parameters, "run_time", NAN,
+                                                            BaseObject::NumberTexts::Accept);
+        const PN<BaseDictionary> planned =
+            LogEntry::divePlan(BaseDictionary::dictionaryForKey(context.parameters, "plan"), runTime);
+        if (!planned)
+            return context.rejectParameters();
+        entry->dictionary()->addEntriesFromDictionary(planned);
+    }
+    context.answer->setObjectForKey(entry->dictionary(), "dive");
+}
+
+bool storeChange(const Log& log, const NN<LogEntry>& entry) {
+    SQLTransaction change = log->transaction("SaveDive");
+    entry->markChanged(log->entryByUuid(entry->uuid()));
+    return log->saveEntry(entry) && change.commit();
+}
+
+void saveDive(const Log& log, ApiHandlerContext& context) {
+    const PN<LogEntry> entry =
+        LogEntry::entryWithDictionary(BaseDictionary::dictionaryForKey(context.parameters, "dive"));
+    if (!entry)
+        return context.rejectParameters();
+    const NN<BaseDictionary> messages = entry->validate();
+    if (BaseDictionary::count(messages) == 0 && !storeChange(log, entry.nonNull()))
+        messages->setObjectForKey("not_saved"_S, "uuid");
+    if (BaseDictionary::count(messages))
+        return (void)context.answer->setObjectForKey(messages, "errors");
+    DiveLogTarget::notifyDidChange(BaseArray::arrayWithObjects({entry->uuid()}));
+    answerWithComputedValues(log, entry.nonNull(), context);
+}
+
+void deleteDives(const Log& log, ApiHandlerContext& context) {
+    PN<BaseArray> uuids = BaseDictionary::arrayForKey(context.parameters, "uuids");
+    if (BaseDictionary::boolForKey(context.parameters, "all"))
+        uuids = log->allUuids();
+    if (!uuids)
+        return context.rejectParameters();
+    const auto deleted = makeObject<BaseArray>();
+    const auto photos = makeObject<BaseStringArray>();
+    const auto fingerprints = makeObject<BaseStringArray>();
+    for (const Owned<BaseString>& uuid : BaseArray::strings(uuids)) {
+        const BaseAutoreleasePool pool;
+        SQLTransaction change = log->transaction("DeleteDive");
+        const PN<LogEntry> entry = log->entryByUuid(uuid);
+        if (!log->deleteEntry(uuid) || !change.commit())
+            continue;
+        deleted->addObject(uuid);
+        if (!entry)
+            continue;
+        photos->addObjectsFromArray(DiveLogDatabase::photoFiles(entry.nonNull()));
+        fingerprints->addObject(BaseDictionary::stringForKey(
+            BaseDictionary::dictionaryForKey(entry->dictionary(), "computer"), "fingerprint"));
+    }
+    // All at once, since the whole log is asked whether another dive shows a photo.
+    log->deletePhotoFiles(photos);
+    for (const auto& fingerprint : BaseStringArray::items(fingerprints))
+        log->removeComputerDownload(fingerprint);
+    DiveLogTarget::notifyDidChange(deleted);
+    context.answer->setObjectForKey(BaseArray::count(deleted), "deleted");
+}
+
+// Dive computers
+
+void getFingerprints(const Log& log, ApiHandlerContext& context) {
+    if (const PN<BaseString> serial = text(context, "serial"))
+        context.answer->setObjectForKey(log->fingerprintsForComputer(serial.nonNull()), "fingerprints");
+    else
+        context.rejectParameters();
+}
+
+void getLastFingerprint(const Log& log, ApiHandlerContext& context) {
+    if (const PN<BaseString> serial = text(context, "serial"))
+        context.answer->setObjectForKey(log->lastFingerprintForComputer(serial.nonNull()), "fingerprint");
+    else
+        context.rejectParameters();
+}
+} // namespace
+
+DiveLogTarget::DiveLogTarget(const PN<BaseString>& path)
+    : HeadlessInterfaceTarget("DiveLog"_S), path_(path ? path.nonNull() : DiveLogDatabase::defaultPath()) {
+    openLog();
+}
+
+// A log that was busy is tried again by each request.
+PN<DiveLogDatabase> DiveLogTarget::openLog() {
+    const std::lock_guard guard(mutex_);
+    if (!log_)
+        log_ = DiveLogDatabase::open(path_);
+    return log_;
+}
+
+void DiveLogTarget::addLogAPI(const NN<BaseString>& name, Operation operation) {
+    addAPI(name, [this, operation](ApiHandlerContext& context) {
+        if (const PN<DiveLogDatabase> log = openLog())
+            operation(log.nonNull(), context);
+        else
+            context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
+    });
+}
+
+void DiveLogTarget::notifyDidChange(const PN<BaseArray>& uuids, Reason reason) {
+    if (BaseArray::count(uuids))
+        NotificationCenter::sharedInstance()->notify(
+            "DIVE_LOG_DID_CHANGE"_S,
+            BaseDictionary::dictionaryWithKeysAndValues(
+                {{"uuids", uuids}, {"reason", reason == Reason::Local ? "local" : "sync"}}));
+}
+
+void DiveLogTarget::registerAPIs() {
+    addLogAPI("list"_S, list);
+    addLogAPI("statistics"_S, getStatistics);
+    addLogAPI("tags"_S, getTags);
+    addLogAPI("get"_S, getDive);
+    addLogAPI("new"_S, makeDive);
+    addLogAPI("save"_S, saveDive);
+    addLogAPI("delete"_S, deleteDives);
+    addPhotoAPIs();
+    addLogAPI("import_computer_dives"_S, importComputerDives);
+    addLogAPI("computer_fingerprints"_S, getFingerprints);
+    addLogAPI("computer_fingerprint"_S, getLastFingerprint);
+}

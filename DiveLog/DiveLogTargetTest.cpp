@@ -1,0 +1,104 @@
+#include "DiveLog/DiveLogTarget.h"
+
+#include "DiveLog/DiveLogDatabaseTest.h"
+
+#include <gmock/gmock.h>
+
+namespace {
+using testing::HasSubstr;
+
+class DiveLogTargetTest : public DiveLogTest {
+protected:
+    NN<DiveLogTarget> openTarget() const {
+        auto target = makeObject<DiveLogTarget>(path("log.sqlite"));
+        target->registerAPIs();
+        return target;
+    }
+    // The answer, or the name of the status.
+    static std::string call(const NN<DiveLogTarget>& target, const NN<BaseString>& api,
+                            const std::string& parameters) {
+        auto status = HeadlessInterfaceStatus::None;
+        const PN<BaseObject> answer = target->callAPI(api, parsed("{" + parameters + "}"), status);
+        return status == HeadlessInterfaceStatus::None ? json(answer) : std::string(nameOf(status)->text());
+    }
+    static std::string addPhoto(const NN<DiveLogTarget>& target, const std::string& dive,
+                                const std::string& file) {
+        return call(target, "add_photo"_S,
+                    R"("uuid": ")" + dive + R"(", "photo": {"uuid": ")" + file + R"(", "file": ")" + file +
+                        "\"}");
+    }
+};
+using DiveLogTargetThreads = DiveLogTargetTest;
+} // namespace
+
+TEST_F(DiveLogTargetTest, aBusyLogIsOpenedOnceItIsFree) {
+    const LogCapture log;
+    openLog();
+    const OtherProgram other(path("log.sqlite"));
+    other.run("BEGIN EXCLUSIVE");
+    const NN<DiveLogTarget> target = openTarget();
+    EXPECT_EQ(call(target, "list"_S, ""), "ExceptionWhenComputingValue");
+    other.run("COMMIT");
+    EXPECT_EQ(call(target, "list"_S, ""), R"({"count":0,"dives":[],"next_number":1})");
+}
+
+TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {
+    const NN<DiveLogTarget> target = openTarget();
+    const NN<DiveLogDatabase> log = openLog();
+    for (const char* uuid : {"a", "b"}) {
+        log->saveEntry(diveAt(uuid, 1000, R"("computer": {"fingerprint": "f"})"));
+        addPhoto(target, uuid, "shared.jpg");
+        addPhoto(target, uuid, std::string(uuid) + ".jpg");
+    }
+    for (const char* file : {"photos/shared.jpg", "photos/a.jpg", "photos/b.jpg",
+                             "photos/thumbnails/a.jpg.jpg", "computer_downloads/f.json"})
+        write(file, "data");
+    call(target, "remove_photo"_S, R"("uuid": "a", "photo_uuid": "shared.jpg")");
+    call(target, "remove_photo"_S, R"("uuid": "a", "photo_uuid": "a.jpg")");
+    EXPECT_EQ(tree(), "computer_downloads/ computer_downloads/f.json log.sqlite photos/ photos/b.jpg "
+                      "photos/shared.jpg photos/thumbnails/ ");
+    EXPECT_EQ(call(target, "delete"_S, R"("uuids": ["a"])"), R"({"deleted":1})");
+    EXPECT_THAT(tree(), HasSubstr("f.json"));
+    EXPECT_EQ(call(target, "delete"_S, R"("all": true)"), R"({"deleted":1})");
+    EXPECT_EQ(tree(), "computer_downloads/ log.sqlite photos/ photos/thumbnails/ ");
+    EXPECT_EQ(stored("SELECT uuid FROM tombstones ORDER BY uuid"), "a b ");
+}
+
+TEST_F(DiveLogTargetTest, aDiveThatIsNotStoredIsNotAnnounced) {
+    const LogCapture log;
+    const NN<DiveLogTarget> target = openTarget();
+    OtherProgram(path("log.sqlite"))
+        .run("CREATE TRIGGER full BEFORE INSERT ON dives BEGIN SELECT raise(FAIL, 'full'); END");
+    EXPECT_EQ(call(target, "save"_S, R"("dive": {"uuid": "a", "start": 1})"),
+              R"({"errors":{"uuid":"not_saved"}})");
+    EXPECT_EQ(call(target, "import_computer_dives"_S, R"("computer": {}, "dives": [{"start": 1}])"),
+              R"({"created":[],"merged":[],"skipped":1,"updated":[]})");
+}
+
+TEST_F(DiveLogTargetThreads, changeOneDiveAtOnceAndLoseNothing) {
+    constexpr int photosPerThread = 6;
+    const NN<DiveLogTarget> target = openTarget();
+    openLog()->saveEntry(diveAt("a", 1000, R"("notes": "mine", "computer": {"fingerprint": "f"})"));
+    const auto addPhotos = [&](const std::string& name) {
+        const BaseAutoreleasePool pool;
+        for (int i = 0; i < photosPerThread; ++i)
+            EXPECT_THAT(addPhoto(target, "a", name + std::to_string(i)), HasSubstr(name));
+    };
+    std::thread first(addPhotos, "x"), second(addPhotos, "y"), third([&] {
+        const BaseAutoreleasePool pool;
+        for (int depth = 1; depth <= photosPerThread; ++depth)
+            EXPECT_THAT(
+                call(target, "import_computer_dives"_S,
+                     R"("update_existing": true, "computer": {}, "dives": [{"fingerprint": "f", "start":
+                             1000, "max_depth": )" +
+                         std::to_string(depth) + "}]"),
+                HasSubstr(R"("updated":["a"])"));
+    });
+    first.join();
+    second.join();
+    third.join();
+    const PN<LogEntry> entry = openLog()->entryByUuid("a"_S);
+    EXPECT_EQ(BaseArray::count(entry->photos()), 2u * photosPerThread);
+    EXPECT_EQ(entry->maxDepth(), photosPerThread);
+    EXPECT_EQ(BaseDictionary::stringForKey(entry->dictionary(), "notes")->text(), "mine");
+}

@@ -198,4 +198,5 @@ void DiveLogTarget::registerAPIs() {
     addLogAPI("import_computer_dives"_S, importComputerDives);
     addLogAPI("computer_fingerprints"_S, getFingerprints);
     addLogAPI("computer_fingerprint"_S, getLastFingerprint);
+    addSyncAPIs(sync_, [] {}); // it tells others itself, which dives have changed
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
-#include "DiveLog/DiveLogDatabase.h"
+#include "DiveLog/DiveLogSync.h"
 
 // "DiveLog": the host's door to the diver's log. It hears of every change by "DIVE_LOG_DID_CHANGE" {"uuids",
 // "reason"}.
@@ -31,6 +31,8 @@ private:
     const Owned<BaseString> path_;
     std::mutex mutex_; // guards the log while it is opened
     Owned<DiveLogDatabase> log_;
+    DiveLogSync sync_{[this] { return openLog(); },
+                      [](const NN<BaseArray>& uuids) { notifyDidChange(uuids, Reason::Sync); }};
 };
 
 // "import_computer_dives": {"dives", "computer", "device_utc_offset", "update_existing"} to the identifiers

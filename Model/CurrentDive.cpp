@@ -6,6 +6,10 @@
 
 #include <algorithm>
 
+namespace {
+constexpr double deepest = 300; // m; a broken sensor or an imported dive may claim any depth
+} // namespace
+
 CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
                          const NN<ComputationParameters>& computationParameters,
                          const NN<DiveParameters>& diveParameters, KeptSamples keptSamples)
@@ -62,7 +66,6 @@ double CurrentDive::getNoDecoTime() const {
 
 void CurrentDive::addSample(double depth, double ambientPressure, double time, double temperature,
                             Stops stops) {
-    constexpr double deepest = 300; // a broken sensor or an imported dive may claim any depth
     if (!(time > lastSampleTime_) || std::isnan(depth))
         return;
     if (depth > deepest) {
@@ -180,17 +183,22 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
         const double value = BaseDictionary::doubleForKey(dictionary, key, defaultValue, dimension);
         return std::isfinite(value) ? value : defaultValue;
     };
-    deepestFirstStop_ = number("gf_anchor", 0, Dimension::distance);
-    depth_ = number("depth", 0, Dimension::distance);
+    deepestFirstStop_ = std::clamp(number("gf_anchor", 0, Dimension::distance), 0.0, deepest);
+    depth_ = std::clamp(number("depth", 0, Dimension::distance), 0.0, deepest);
     lastSampleTime_ = number("last_sample", getEnd(), Dimension::time);
-    ambientPressure_ = BaseArray::count(samples_) ? absolutePressureAtDepth(depth_, water_) : 0;
+    ambientPressure_ =
+        BaseArray::count(samples_)
+            ? number("ambient_pressure", absolutePressureAtDepth(depth_, water_), Dimension::pressure)
+            : 0;
     updateCeiling();
     return true;
 }
 
 NN<BaseDictionary> CurrentDive::saveToDictionary() const {
     const NN<BaseDictionary> result = LoggedDive::saveToDictionary();
-    result->setObjectsForKeys(
-        {{"gf_anchor", deepestFirstStop_}, {"depth", depth_}, {"last_sample", lastSampleTime_}});
+    result->setObjectsForKeys({{"gf_anchor", deepestFirstStop_},
+                               {"depth", depth_},
+                               {"ambient_pressure", ambientPressure_},
+                               {"last_sample", lastSampleTime_}});
     return result;
 }

@@ -1,44 +1,210 @@
 #include "Model/CurrentDive.h"
 
-#include "Model/PlannedDiveTest.h"
+#include "Core/Utility/JSONTest.h"
 
 #include <gtest/gtest.h>
 
 namespace {
 constexpr double minute = 60, roomTemperature = 293.15;
 
-// A diver in salt water at sea level who breathes one gas.
+struct Equipment {
+    const char* gas = "Air"; // the diluent on the loop
+    DiveMode mode = DiveMode::OpenCircuit;
+    double setPoint = 1.3;
+    double low = 0.4, high = 0.85;
+};
+
+// A diver in salt water at sea level.
 class Diver {
 public:
-    explicit Diver(const char* gas = "Air", double start = 1000, const PN<LoggedDive>& previous = nullptr)
-        : dive_(makeObject<CurrentDive>(start, previous, computation_, parameters_)) {
-        computation_->setGradientFactors(0.4, 0.85);
-        dive_->setCurrentGas(GasBlend::fromName(BaseString::stringWithBytes(gas)).nonNull());
-    }
-    void stay(double depth, double minutes, double step = 10) {
-        for (double end = dive_->getLastSampleTime() + minutes * minute; dive_->getLastSampleTime() < end;)
-            sample(depth, std::min(end, dive_->getLastSampleTime() + step));
+    explicit Diver(const Equipment& equipment = {}, double start = 1000,
+                   const PN<LoggedDive>& previous = nullptr) {
+        computation_->setGradientFactors(equipment.low, equipment.high);
+        parameters_->setDiveMode(equipment.mode);
+        dive_ = makeObject<CurrentDive>(start, previous, computation_, parameters_);
+        dive_->setSetpoint(equipment.setPoint);
+        const NN<GasBlend> gas = GasBlend::fromName(BaseString::stringWithBytes(equipment.gas)).nonNull();
+        const auto gases = makeObject<GasBlends>();
+        gases->addObject(gas);
+        dive_->setAvailableGases(gases);
+        dive_->setCurrentGas(gas);
     }
     void sample(double depth, double time) {
-        dive_->addSample(depth, absolutePressureAtDepth(depth, parameters_->getWater()), time,
-                         roomTemperature, CurrentDive::Stops::Compute);
+        dive_->addSample(depth, pressureAt(depth), time, roomTemperature, CurrentDive::Stops::Compute);
     }
+    // With a reading every `step` seconds.
+    void goTo(double depth, double minutes, double step = 10) {
+        const double from = dive_->getDepth(), start = dive_->getLastSampleTime();
+        for (double time = step; time <= minutes * minute; time += step)
+            sample(from + (depth - from) * time / (minutes * minute), start + time);
+    }
+    void stay(double minutes) { goTo(dive_->getDepth(), minutes); }
+    double pressureAt(double depth) const { return absolutePressureAtDepth(depth, parameters_->getWater()); }
+    double now() const { return dive_->getLastSampleTime(); }
     CurrentDive* operator->() const { return dive_.get(); }
+    const CurrentDive& operator*() const { return *dive_; }
 
 private:
     const Owned<ComputationParameters> computation_ = makeObject<ComputationParameters>();
     const Owned<DiveParameters> parameters_ = makeObject<DiveParameters>();
-    const Owned<CurrentDive> dive_;
+    Owned<CurrentDive> dive_;
 };
+
+double highestLoading(const LoggedDive& dive) {
+    double highest = 0;
+    for (const auto& tissue : Tissues::items(dive.getTissues()))
+        highest = std::max(highest, tissue->getN2Loading() + tissue->getHeLoading());
+    return highest;
+}
 } // namespace
 
-TEST(CurrentDive, answersTheWayUp) {
+TEST(CurrentDive, theLoopIsDivedUpOnTheLoop) {
     BaseAutoreleasePool pool;
-    const Diver diver;
-    EXPECT_EQ(diver->getTimeToSurface(), 0);
-    Diver bottom;
-    bottom.stay(40, 25);
-    EXPECT_GT(bottom->getCurrentStop().depth, 3);
-    EXPECT_GT(bottom->getTimeToSurface(), 25 * minute);
-    EXPECT_EQ(bottom->getNoDecoTime(), 0);
+    const auto minutesUp = [](DiveMode mode) {
+        Diver diver({.gas = "Trimix 15/50", .mode = mode});
+        diver.goTo(55, 2.75);
+        diver.stay(17.25);
+        return diver->getTimeToSurface() / minute;
+    };
+    EXPECT_NEAR(minutesUp(DiveMode::ClosedCircuitRebreather), 33, 4);
+    EXPECT_GT(minutesUp(DiveMode::Bailout), 90); // on the diluent alone
+}
+
+TEST(CurrentDive, aWayOnTheLoopLoadsAsItsPiecesDo) {
+    BaseAutoreleasePool pool;
+    const Equipment loop = {.mode = DiveMode::ClosedCircuitRebreather, .setPoint = 1.2};
+    Diver often(loop), rarely(loop); // the depth where the loop holds nothing but oxygen is 2 m
+    for (Diver* diver : {&often, &rarely})
+        diver->sample(2, 1010);
+    often.goTo(50, 15, 5);
+    rarely.goTo(50, 15, 15 * minute);
+    EXPECT_NEAR(highestLoading(*rarely), highestLoading(*often), 0.02 * highestLoading(*often));
+    EXPECT_GT(rarely->getCurrentStop().depth, 0);
+}
+
+TEST(CurrentDive, aDiverWithoutReadingsCountsAsHavingStayedDeep) {
+    BaseAutoreleasePool pool;
+    const auto timeUp = [](double first, double last, bool isBridged) {
+        Diver diver;
+        diver.goTo(first, 2);
+        diver.stay(3);
+        if (isBridged)
+            diver->bridgeGap(last, diver.pressureAt(last), diver.now() + 25 * minute);
+        diver.sample(last, diver.now() < 1000 + 6 * minute ? diver.now() + 25 * minute : 1000 + 30 * minute);
+        return diver->getTimeToSurface() / minute;
+    };
+    EXPECT_LT(timeUp(35, 9, false), 10);
+    EXPECT_GT(timeUp(35, 9, true), 25);
+    EXPECT_GT(timeUp(9, 35, true), timeUp(9, 35, false) + 10);
+    EXPECT_EQ(timeUp(35, 0.5, true), timeUp(35, 0.5, false)); // at the surface again
+}
+
+TEST(CurrentDive, beginsWhereTheDiveBeforeEnded) {
+    BaseAutoreleasePool pool;
+    Diver first;
+    first.goTo(40, 2);
+    first.stay(20);
+    first.goTo(0, 4);
+    const double end = first->getEnd(), cns = first->getCNSEnd();
+    ASSERT_GT(cns, 0.05);
+
+    const Diver later({}, end + 90 * minute, borrow(&*first));
+    EXPECT_NEAR(later->getCNSStart(), cns / 2, 1e-12); // it halves in 90 min
+    EXPECT_LT(highestLoading(*later), highestLoading(*first));
+    EXPECT_GT(highestLoading(*later), highestLoading(*Diver()));
+
+    // A clock that was set back does not load the tissues.
+    for (const double interval : {0.0, -minute, -86400.0}) {
+        const Diver diver({}, end + interval, borrow(&*first));
+        EXPECT_EQ(diver->tissuesText()->text(), first->tissuesText()->text()) << interval;
+        EXPECT_EQ(diver->getCNSStart(), cns);
+    }
+}
+
+TEST(CurrentDive, survivesReadingsThatCannotBe) {
+    BaseAutoreleasePool pool;
+    Diver diver;
+    diver.goTo(20, 1);
+    const double now = diver.now();
+    const std::string tissues(diver->tissuesText()->text());
+    for (const double time : {now, now - 100, double(NAN)})
+        diver.sample(30, time);
+    diver.sample(NAN, now + 10);
+    EXPECT_EQ(diver->tissuesText()->text(), tissues);
+    EXPECT_EQ(diver->getDepth(), 20);
+    for (const double depth : {1e5, 1e9, double(INFINITY)}) {
+        diver.sample(depth, diver.now() + 10);
+        EXPECT_EQ(diver->getDepth(), 300);
+    }
+    EXPECT_GT(diver->getTimeToSurface(), 30 * minute);
+    EXPECT_TRUE(std::isfinite(diver->getTimeToSurface()));
+}
+
+TEST(CurrentDive, goesOnAfterItWasStored) {
+    BaseAutoreleasePool pool;
+    const auto readings = [](const Diver& diver) {
+        return std::vector{diver->getTimeToSurface(),    diver->getCurrentStop().depth,
+                           diver->getCurrentStop().time, diver->getCeiling(),
+                           diver->getSurfaceGF(),        diver->getPPO2()};
+    };
+    Diver diver({.low = 0.3, .high = 0.8});
+    diver.goTo(45, 2);
+    diver.stay(20);
+    diver.goTo(15, 3);
+    Diver restored({.low = 0.3, .high = 0.8});
+    ASSERT_TRUE(restored->decodeFromDictionary(parsed(json(diver->encodeToDictionary()))));
+    restored->refresh();
+    for (int i = 0; i < 2; ++i) { // at once, and on the way up
+        const auto expected = readings(diver), actual = readings(restored);
+        for (size_t value = 0; value < expected.size(); ++value)
+            EXPECT_NEAR(actual[value], expected[value], 1e-3) << value;
+        for (Diver* each : {&diver, &restored})
+            each->goTo(9, 5);
+    }
+}
+
+TEST(LoggedDive, readsItselfAndNothingDamaged) {
+    BaseAutoreleasePool pool;
+    Diver diver({.mode = DiveMode::ClosedCircuitRebreather});
+    diver.goTo(30, 10);
+    const NN<BaseDictionary> dictionary = parsed(json(diver->encodeToDictionary()));
+    EXPECT_EQ(BaseDictionary::stringForKey(dictionary, "mode")->text(), "CLOSED_CIRCUIT_REBREATHER");
+    const auto loaded = makeObject<LoggedDive>();
+    ASSERT_TRUE(loaded->decodeFromDictionary(dictionary));
+    EXPECT_EQ(loaded->getDiveMode(), DiveMode::ClosedCircuitRebreather);
+    EXPECT_EQ(loaded->getMaxDepth(), 30);
+    EXPECT_EQ(loaded->getDuration(), 10 * minute);
+    EXPECT_EQ(BaseArray::count(loaded->getSamples()), 60u);
+    EXPECT_EQ(loaded->tissuesText()->text(), diver->tissuesText()->text());
+
+    // As a logbook gives it back, and with units.
+    dictionary->setObjectsForKeys({{"mode", "2"}, {"water", 2}, {"max_depth", "100 ft"}});
+    ASSERT_TRUE(makeObject<LoggedDive>()->decodeFromDictionary(dictionary));
+    ASSERT_TRUE(loaded->decodeFromDictionary(dictionary));
+    EXPECT_EQ(loaded->getDiveMode(), DiveMode::Bailout);
+    EXPECT_EQ(loaded->getWaterType(), WaterType::Fresh);
+    EXPECT_NEAR(loaded->getMaxDepth(), 30.48, 1e-9);
+
+    std::string tissues(loaded->tissuesText()->text());
+    const std::string fewer = tissues.substr(0, tissues.rfind(';'));
+    const std::string overloaded = tissues.replace(tissues.find('|'), 1, "|1e9");
+    const std::pair<const char*, std::string> damages[] = {
+        {"start", "0"},
+        {"tissues_at_end", "null"},
+        {"tissues_at_end", '"' + fewer + '"'},
+        {"tissues_at_end", '"' + overloaded + '"'},
+        {"samples", R"([{"gas": "AIR", "timestamp": 0}])"},
+        {"samples", R"([{"timestamp": 1000}])"},
+        {"samples", R"(["text"])"},
+    };
+    for (const auto& [key, value] : damages) {
+        const Owned<BaseDictionary> damaged = copyOf(*dictionary);
+        damaged->setObjectForKey(parsedValue(value), BaseString::stringWithBytes(key));
+        EXPECT_FALSE(makeObject<LoggedDive>()->decodeFromDictionary(damaged)) << key << value;
+    }
+}
+
+TEST(LoggedDive, aNewOneIsThatOfARestedDiver) {
+    BaseAutoreleasePool pool;
+    EXPECT_EQ(makeObject<LoggedDive>()->tissuesText()->text(), Diver()->tissuesText()->text());
 }

@@ -20,6 +20,7 @@ inline NN<BaseString> waterTypeKey(WaterType water) {
 constexpr double standardAtmosphere = 101325; // Pa
 constexpr double atmospheresPerPascal = 1 / 101325.0;
 constexpr double gravity = 9.81; // m/s²
+constexpr double airOxygenFraction = 0.21;
 constexpr double airNitrogenFraction = 0.79;
 constexpr double foot = 0.3048; // m
 

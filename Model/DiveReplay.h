@@ -56,7 +56,7 @@ bool isBetterReplayAgreement(const ReplayAgreement& candidate, const ReplayAgree
 NN<BaseDictionary> replayResult(double gfLow, double gfHigh, const std::vector<ReplayRow>& rows);
 
 // Such a result, with a row for every `stride`th sample and for the last; null for an entry with fewer than
-// two samples, or one that spans more than two days.
+// two samples.
 PN<BaseDictionary> replayComputerDive(const NN<BaseDictionary>& entry, double gfLow, double gfHigh,
                                       uint32_t stride);
 PN<BaseDictionary> replayComputerDiveFull(const NN<BaseDictionary>& entry, double gfLow, double gfHigh);

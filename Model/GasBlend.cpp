@@ -24,8 +24,15 @@ GasBlend::GasBlend(double oxygenFraction, double heliumFraction)
     : oxygenFraction_(oxygenFraction), heliumFraction_(heliumFraction),
       nitrogenFraction_(withoutRoundingError(1 - oxygenFraction - heliumFraction)) {}
 
+PN<GasBlend> GasBlend::fromFractions(double oxygenFraction, double heliumFraction) {
+    if (!(oxygenFraction > 0 && heliumFraction >= 0 &&
+          withoutRoundingError(1 - oxygenFraction - heliumFraction) >= 0))
+        return nullptr;
+    return makeObject<GasBlend>(oxygenFraction, heliumFraction);
+}
+
 NN<GasBlend> GasBlend::air() {
-    return makeObject<GasBlend>(0.21, 0.0);
+    return makeObject<GasBlend>(airOxygenFraction, 0.0);
 }
 
 NN<GasBlend> GasBlend::newActiveAir() {

@@ -24,6 +24,8 @@ class GasBlend final : public DiveModelObjectAbstract {
 public:
     // The gas that a name such as "EAN 32" or "Trimix 18/45" stands for; null when it names none.
     static PN<GasBlend> fromName(const NN<BaseString>& name);
+    // A gas as records hold it; null when nobody can breathe it, also for NaN.
+    static PN<GasBlend> fromFractions(double oxygenFraction, double heliumFraction);
     static NN<GasBlend> air();
     static NN<GasBlend> newActiveAir(); // switched on and breathed: the first gas of a live dive
     // The blends that the host offers, in stored form.

@@ -2,6 +2,7 @@
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
+#include "DiveComputers/DiveComputerTarget.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "Model/GasBlenderTarget.h"
 #include "Planning/DiveDayTarget.h"
@@ -20,6 +21,7 @@ HalcyraInterface::HalcyraInterface() {
     const NN<HeadlessInterfaceAPIManager> manager = HeadlessInterfaceAPIManager::getAPIManager();
     settingsTarget_->setRootCollection(settings_);
     manager->registerTarget(settingsTarget_);
+    manager->registerTarget(makeObject<DiveComputerTarget>());
     manager->registerTarget(makeObject<PlansLibraryTarget>());
     manager->registerTarget(makeObject<GasBlenderTarget>());
     manager->registerTarget(makeObject<DiveDayTarget>());

@@ -1,0 +1,328 @@
+#include "DiveComputers/DiveComputerCore.h"
+
+#include <algorithm>
+
+DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
+    const auto air =
+        BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", airOxygenFraction}, {"helium", 0}});
+    setup(BaseDictionary::dictionaryWithKeysAndValues(
+        {{"mode", "oc"}, {"gases", BaseArray::arrayWithObjects({air})}}));
+}
+
+// Setup
+
+void DiveComputerCore::setup(const NN<BaseDictionary>& dictionary) {
+    readSetup(dictionary);
+    applySetup();
+    lastStops_ = 0;
+}
+
+NN<BaseDictionary> DiveComputerCore::copyBackingDictionary() const {
+    return copyOf(*setupDictionary_);
+}
+
+void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
+    setupDictionary_ = copyOf(*dictionary);
+    setup_ = LiveSetup(setupDictionary_);
+    if (!dive_) {
+        gasIndex_ = setup_.startGas;
+        setPoint_ = setup_.startSetPoint;
+        isOnLoop_ = setup_.isClosedCircuit;
+    } else if (gasIndex_ >= BaseArray::count(setup_.gases)) {
+        gasIndex_ = 0;
+    }
+}
+
+void DiveComputerCore::applySetup() {
+    if (!dive_)
+        return;
+    if (isOnLoop()) {
+        dive_->setDiveMode(DiveMode::ClosedCircuitRebreather);
+        dive_->setSetpoint(setPoint_);
+        dive_->setCurrentGas(setup_.diluent);
+    } else {
+        PN<GasBlend> gas = currentGas();
+        if (!gas)
+            gas = setup_.diluent ? PN<GasBlend>(setup_.diluent) : GasBlend::air();
+        dive_->setDiveMode(setup_.isClosedCircuit ? DiveMode::Bailout : DiveMode::OpenCircuit);
+        dive_->setCurrentGas(gas.nonNull());
+    }
+    dive_->setAvailableGases(diveGases());
+}
+
+NN<GasBlends> DiveComputerCore::diveGases() const {
+    const NN<GasBlends> gases = makeObject<GasBlends>();
+    for (const auto& gas : GasBlends::items(setup_.gases))
+        if (gas->isActive())
+            gases->addObject(gas);
+    if (const PN<GasBlend> gas = currentGas()) // he breathes it, in use or not
+        gases->addObjectIfAbsent(gas);
+    if (!BaseArray::count(gases))
+        gases->addObject(setup_.diluent ? PN<GasBlend>(setup_.diluent) : GasBlend::air());
+    return gases;
+}
+
+// Controls
+
+bool DiveComputerCore::switchGas(uint32_t index) {
+    const PN<GasBlend> gas = GasBlends::objectAtIndex(setup_.gases, index);
+    if (!gas || !gas->isActive())
+        return false;
+    gasIndex_ = index;
+    if (setup_.isClosedCircuit) {
+        isOnLoop_ = false;
+        isBailoutUsed_ = isBailoutUsed_ || dive_;
+    }
+    finishControl();
+    return true;
+}
+
+bool DiveComputerCore::setMode(bool isOnLoop) {
+    if (!setup_.isClosedCircuit)
+        return false;
+    if (!isOnLoop) {
+        uint32_t index = gasIndex_;
+        const auto isActive = [&] {
+            const PN<GasBlend> gas = GasBlends::objectAtIndex(setup_.gases, index);
+            return gas && gas->isActive();
+        };
+        if (!isActive())
+            for (index = 0; !isActive(); ++index)
+                if (index >= BaseArray::count(setup_.gases))
+                    return false;
+        gasIndex_ = index;
+        isBailoutUsed_ = isBailoutUsed_ || dive_;
+    }
+    isOnLoop_ = isOnLoop;
+    finishControl();
+    return true;
+}
+
+bool DiveComputerCore::setSetpoint(double setPoint) {
+    if (!setup_.isClosedCircuit || !LiveSetup::isSetPoint(setPoint))
+        return false;
+    setPoint_ = setPoint;
+    if (dive_) {
+        setPointMin_ = std::min(setPointMin_, setPoint);
+        setPointMax_ = std::max(setPointMax_, setPoint);
+    }
+    finishControl();
+    return true;
+}
+
+void DiveComputerCore::finishControl() {
+    applySetup();
+    lastStops_ = 0;
+    if (dive_ && lastModelUpdate_ > 0)
+        logSample(lastSample_);
+}
+
+// Readings
+
+void DiveComputerCore::registerSample(double time, double depth, double temperature) {
+    constexpr double longestGap = 6 * 3600;
+    if (!std::isfinite(time) || (lastSample_ > 0 && time < lastSample_))
+        return;
+    if (time - lastSample_ > longestGap) {
+        // Restored the next morning, the dive must not have lasted all night.
+        if (dive_)
+            finishDive(std::max(lastSample_, dive_->getLastSampleTime()));
+        diveEventSince_ = 0;
+    }
+    readDepth(time, depth);
+    if (!std::isnan(temperature))
+        lastTemperature_ = temperature;
+    lastSample_ = time;
+
+    if (dive_ || std::isfinite(depth)) // what has no depth says nothing about the start of a dive
+        addToRecent({time, depth_});
+    if (!dive_ && std::isfinite(depth))
+        detectStart(time);
+    if (!dive_)
+        return updateSurface(time);
+
+    constexpr double shortestStep = 1, stopsInterval = 10;
+    if (lastModelUpdate_ == 0 || time - lastModelUpdate_ >= shortestStep)
+        updateDive(time, lastStops_ == 0 || time - lastStops_ >= stopsInterval ? CurrentDive::Stops::Compute
+                                                                               : CurrentDive::Stops::Keep);
+    detectEnd(time);
+}
+
+double DiveComputerCore::depthFromPressure(double ambientPressure) const {
+    return depthFromAbsolutePressure(ambientPressure, setup_.water);
+}
+
+void DiveComputerCore::readDepth(double time, double depth) {
+    if (std::isfinite(depth) && depth < setup_.sensorMaxDepth) {
+        depth_ = lastKnownDepth_ = std::max(0.0, depth);
+        sensorLimitSince_ = 0;
+        return;
+    }
+    if (sensorLimitSince_ == 0)
+        sensorLimitSince_ = time;
+    depth_ = std::max(setup_.sensorMaxDepth, lastKnownDepth_);
+}
+
+void DiveComputerCore::addToRecent(Reading reading) {
+    constexpr double longest = 6, shortest = 1; // s between the first and the last
+    recent_.push_back(reading);
+    // However rare the readings are, two of them must stay to tell the ascent rate from.
+    while (recent_.size() > 2 && reading.time - recent_[0].time > longest &&
+           reading.time - recent_[1].time >= shortest)
+        recent_.pop_front();
+}
+
+double DiveComputerCore::ascentRate() const {
+    if (recent_.size() < 2)
+        return 0;
+    const auto &oldest = recent_.front(), &newest = recent_.back();
+    const double span = newest.time - oldest.time;
+    return span < 1 ? 0 : (oldest.depth - newest.depth) / span * 60;
+}
+
+const char* DiveComputerCore::phase() const {
+    constexpr double moving = 3; // m/min
+    if (!dive_)
+        return "surface";
+    if (dive_->getCurrentStop().depth > 0 && dive_->getCurrentStop().time > 0)
+        return "deco";
+    const double rate = ascentRate();
+    return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
+}
+
+// The dive in progress
+
+void DiveComputerCore::detectStart(double time) {
+    constexpr double shallowest = 1.2, shortest = 10;
+    if (depth_ < shallowest)
+        diveEventSince_ = 0;
+    else if (diveEventSince_ == 0)
+        diveEventSince_ = time;
+    else if (time - diveEventSince_ >= shortest)
+        startDive(diveEventSince_);
+}
+
+void DiveComputerCore::detectEnd(double time) {
+    constexpr double surfaced = 0.9, shortest = 60;
+    if (depth_ >= surfaced)
+        diveEventSince_ = 0;
+    else if (diveEventSince_ == 0)
+        diveEventSince_ = time;
+    else if (time - diveEventSince_ >= shortest)
+        finishDive(diveEventSince_);
+}
+
+Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& setup) const {
+    const auto computation = makeObject<ComputationParameters>();
+    computation->setGradientFactors(setup.gradientFactors.low, setup.gradientFactors.high);
+    computation->setMaxPPO2(setup.maxPPO2.work, setup.maxPPO2.deco);
+    const auto parameters = makeObject<DiveParameters>();
+    parameters->setWaterType(setup.water.type);
+    parameters->setPressureAtSeaLevel(setup.water.surfacePressure);
+    parameters->setDiveMode(setup_.isClosedCircuit ? DiveMode::ClosedCircuitRebreather
+                                                   : DiveMode::OpenCircuit);
+    parameters->setSetPoint(setPoint_);
+    return makeObject<CurrentDive>(start, previousDive_, computation, parameters,
+                                   CurrentDive::KeptSamples::Latest);
+}
+
+void DiveComputerCore::startDive(double start) {
+    dive_ = makeDive(start, setup_);
+    diveSetup_ = setupDictionary_;
+    isOnLoop_ = setup_.isClosedCircuit;
+    isBailoutUsed_ = hadStop_ = false;
+    setPointMin_ = setPointMax_ = setPoint_;
+    depthTimeSum_ = bottomTemperatureDepth_ = 0;
+    lowestTemperature_ = bottomTemperature_ = NAN;
+    lastModelUpdate_ = lastStops_ = lastLog_ = sensorLimitSince_ = diveEventSince_ = 0;
+    logSamples_ = makeObject<BaseArray>();
+    alarms_.clear();
+    pendingDive_ = nullptr;
+    applySetup();
+}
+
+void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
+    constexpr double roomTemperature = 293.15, logInterval = 10;
+    const double duration = time - (lastModelUpdate_ > 0 ? lastModelUpdate_ : dive_->getStart());
+    const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
+    dive_->bridgeGap(depth_, ambientPressure, time);
+    dive_->addSample(depth_, ambientPressure, time,
+                     std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
+    depthTimeSum_ += std::max(0.0, duration) * depth_;
+    lastModelUpdate_ = time;
+    if (stops == CurrentDive::Stops::Compute)
+        lastStops_ = time;
+    if (!std::isnan(lastTemperature_)) {
+        lowestTemperature_ = std::fmin(lowestTemperature_, lastTemperature_);
+        if (std::isnan(bottomTemperature_) || depth_ >= bottomTemperatureDepth_) {
+            bottomTemperature_ = lastTemperature_;
+            bottomTemperatureDepth_ = depth_;
+        }
+    }
+    updateAlarms(time);
+    if (lastLog_ == 0 || time - lastLog_ >= logInterval)
+        logSample(time);
+}
+
+void DiveComputerCore::logSample(double time) {
+    const uint32_t diluents = setup_.isClosedCircuit ? 1 : 0; // before the gases
+    LogSample sample = {.time = time - dive_->getStart(),
+                        .depth = depth_,
+                        .ppO2 = dive_->getPPO2(),
+                        .cns = dive_->getCNSEnd(),
+                        .gas = isOnLoop() ? 0 : gasIndex_ + diluents,
+                        .temperature = lastTemperature_,
+                        .stopDepth = dive_->getCurrentStop().depth,
+                        .stopTime = dive_->getCurrentStop().time,
+                        .noStopTime = dive_->getNoDecoTime(),
+                        .timeToSurface = dive_->getTimeToSurface()};
+    if (setup_.isClosedCircuit)
+        sample.isOpenCircuit = !isOnLoop_;
+    if (isOnLoop())
+        sample.setPoint = setPoint_;
+    logSamples_->addObject(sample.toDictionary());
+    lastLog_ = time;
+}
+
+// At the surface
+
+void DiveComputerCore::updateSurface(double time) {
+    constexpr double interval = 60, step = 300, longest = 48 * 3600;
+    constexpr double cabinPressure = 75300; // Pa
+    if (!previousDive_ || (lastSurfaceUpdate_ > 0 && time - lastSurfaceUpdate_ < interval))
+        return;
+    const Owned<Tissues> tissues = copyOf(*previousDive_->getTissues());
+    const auto rest = [&](double duration) {
+        TissueGroup::loadAllTissues(tissues,
+                                    {.ambientPressure = setup_.water.surfacePressure,
+                                     .nitrogenFraction = airNitrogenFraction,
+                                     .heliumFraction = 0,
+                                     .duration = duration},
+                                    false);
+    };
+    const auto holdsForAll = [&](auto condition) {
+        for (const auto& tissue : Tissues::items(tissues))
+            if (!condition(*tissue))
+                return false;
+        return true;
+    };
+    const auto mayFly = [&](const TissueGroup& tissue) {
+        return tissue.getCeiling(setup_.gradientFactors.low) <= cabinPressure;
+    };
+    const auto isDesaturated = [&](const TissueGroup& tissue) {
+        return tissue.isDesaturated(setup_.water.surfacePressure);
+    };
+
+    rest(std::max(0.0, time - previousDive_->getEnd()));
+    double noFly = NAN, elapsed = 0;
+    for (;; elapsed += step) {
+        if (std::isnan(noFly) && holdsForAll(mayFly))
+            noFly = elapsed;
+        if (elapsed >= longest || holdsForAll(isDesaturated))
+            break;
+        rest(step);
+    }
+    desaturationRemaining_ = elapsed;
+    noFlyRemaining_ = std::isnan(noFly) ? elapsed : noFly; // a loaded diver must not read that he may fly
+    lastSurfaceUpdate_ = time;
+}

@@ -1,0 +1,139 @@
+#pragma once
+
+#include "DiveComputers/DiveAlarm.h"
+#include "DiveComputers/LiveSetup.h"
+#include "DiveComputers/LogSample.h"
+#include "Model/CurrentDive.h"
+
+#include <deque>
+#include <optional>
+
+// The live dive computer: a host feeds it readings of the depth, and it tells the diver what to do. It finds
+// the start and the end of dives by itself, raises alarms, keeps a log, and hands every finished dive over
+// once. It has no file of its own: the host keeps its state over a restart.
+//
+// Times in s since 1970 (UTC), depths in m, pressures in Pa, partial pressures in bar, temperatures in K with
+// NaN for unknown; dictionaries hold °C. Used by one thread at a time.
+class DiveComputerCore final : public BaseObject {
+public:
+    DiveComputerCore();
+
+    // Setup and controls: DiveComputerCore.cpp. The keys are those of LiveSetup; what is missing has its
+    // default. During a dive the gases, the mode and the limits of the alarms change at once, while the
+    // model keeps the gradient factors, the water and the pressure that the dive began with.
+    void setup(const NN<BaseDictionary>& dictionary);
+    NN<BaseDictionary> copyBackingDictionary() const; // the setup as it was given
+    // What the diver does. False when it can't be done, and then nothing changes.
+    bool switchGas(uint32_t index); // from the loop: a bailout
+    bool setMode(bool isOnLoop);
+    bool setSetpoint(double setPoint);
+
+    // Readings. One that is older than the latest is ignored. Without a depth (NaN), or beyond the sensor,
+    // the diver counts as being at the sensor's limit, or where he was if that is deeper.
+    void registerSample(double time, double depth, double temperature);
+    double depthFromPressure(double ambientPressure) const;
+    bool isDiving() const { return static_cast<bool>(dive_); }
+
+    // Alarms and the screen: DiveComputerScreen.cpp
+    void acknowledgeAlarm(const PN<BaseString>& identifier); // null or empty: all of them
+    NN<BaseDictionary> screenState();
+
+    // The end of a dive: DiveComputerRecord.cpp. Ends the one in progress, and answers the finished dive as
+    // {"dive": a computer's record, "entry": a dive of the log}; null when there is none that was not
+    // answered before.
+    PN<BaseDictionary> endDive();
+
+    // The whole state, to go on from after a restart: DiveComputerState.cpp
+    NN<BaseDictionary> saveState() const;
+    // False for what is no state, and then nothing changes. A damaged dive is dropped.
+    bool restoreState(const NN<BaseDictionary>& state);
+
+    // A dive of the log as if it were dived now, with a computer of its own: DiveComputerReplay.cpp. The
+    // setup for it, and a result as that of replayComputerDive with "finished", what endDive answers; null
+    // for an entry with fewer than two samples, or one that spans more than two days.
+    static NN<BaseDictionary> replaySetup(const NN<BaseDictionary>& entry, double gfLow, double gfHigh);
+    static PN<BaseDictionary> replay(const NN<BaseDictionary>& entry, double gfLow, double gfHigh);
+
+private:
+    struct Reading {
+        double time;
+        double depth;
+    };
+
+    bool isOnLoop() const { return setup_.isClosedCircuit && isOnLoop_; }
+    PN<GasBlend> currentGas() const { return GasBlends::objectAtIndex(setup_.gases, gasIndex_); }
+    void readSetup(const NN<BaseDictionary>& dictionary);
+    void applySetup();
+    NN<GasBlends> diveGases() const;
+    void finishControl();
+
+    void readDepth(double time, double depth);
+    void addToRecent(Reading reading);
+    void detectStart(double time);
+    void detectEnd(double time);
+    Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
+    void startDive(double start);
+    void updateDive(double time, CurrentDive::Stops stops);
+    void logSample(double time);
+    void updateSurface(double time);
+    double ascentRate() const; // m/min, above 0 when ascending
+    const char* phase() const;
+
+    void updateAlarms(double time);
+    void setAlarm(AlarmKind kind, AlarmLevel level, double time, bool isActive);
+    double ceiling() const;
+    std::optional<uint32_t> suggestedGas(double depth) const;
+    NN<BaseDictionary> gasDictionary(const GasBlend& gas, double depth) const;
+    void addDiveToScreen(const NN<BaseDictionary>& screen) const;
+    NN<BaseDictionary> surfaceDictionary();
+
+    void restoreDive(const NN<BaseDictionary>& stored, const PN<BaseDictionary>& diveSetup);
+
+    void followSample(const NN<BaseDictionary>& sample, size_t cylinderCount, std::optional<uint32_t> diluent,
+                      double& breathed);
+
+    void finishDive(double end);
+    NN<BaseDictionary> writeComputerDive(double end) const;
+    double noFlyUntil(double end) const;
+
+    Owned<BaseDictionary> setupDictionary_;
+    LiveSetup setup_;
+    uint32_t gasIndex_ = 0; // of the current gas on open circuit
+    bool isOnLoop_ = false; // says nothing on open circuit
+    double setPoint_ = 0;
+
+    Owned<LoggedDive> previousDive_;    // null before the first
+    Owned<BaseDictionary> pendingDive_; // finished
+    bool isPendingGiven_ = false;
+    double noFlyUntil_ = 0; // by the rule of hours
+
+    double lastSample_ = 0;
+    double depth_ = 0;            // for the model
+    double lastKnownDepth_ = 0;   // within the sensor's range
+    double sensorLimitSince_ = 0; // 0 while the depth is known
+    double lastTemperature_ = NAN;
+    double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
+    std::deque<Reading> recent_;
+
+    // The dive in progress; null at the surface
+    Owned<CurrentDive> dive_;
+    Owned<BaseDictionary> diveSetup_; // with which it began
+    double lastModelUpdate_ = 0;
+    double lastStops_ = 0; // when the stops were computed; 0: at the next reading
+    double lastLog_ = 0;
+    double depthTimeSum_ = 0; // m·s
+    double lowestTemperature_ = NAN;
+    double bottomTemperature_ = NAN;
+    double bottomTemperatureDepth_ = 0;
+    double setPointMin_ = 0;
+    double setPointMax_ = 0;
+    bool isBailoutUsed_ = false;
+    bool hadStop_ = false;
+    Owned<BaseArray> logSamples_ = makeObject<BaseArray>();
+    DiveAlarms alarms_;
+
+    // What the tissues say at the surface, as of then; 0: to be computed
+    double lastSurfaceUpdate_ = 0;
+    double noFlyRemaining_ = 0;
+    double desaturationRemaining_ = 0;
+};

@@ -1,0 +1,342 @@
+#include "DiveComputers/DiveComputerCore.h"
+
+#include "Core/Utility/JSONTest.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr double start = 1e9, minute = 60;
+
+double numberOf(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    return BaseDictionary::numberForKey(dictionary, key);
+}
+
+// A host that feeds a computer, with times from the first reading.
+class Host {
+public:
+    explicit Host(const char* setup = R"({"gases": [{"oxygen": 0.21}]})") { core_->setup(parsed(setup)); }
+
+    void sample(double time, double depth, double celsius = NAN) {
+        core_->registerSample(start + time, depth, celsius + 273.15);
+        time_ = time;
+        depth_ = depth;
+    }
+    void goTo(double depth, double seconds, double step = 10) {
+        const double from = depth_, begin = time_;
+        for (double elapsed = step; elapsed <= seconds; elapsed += step)
+            sample(begin + elapsed, from + (depth - from) * elapsed / seconds);
+    }
+    // Ends the process, and goes on in another.
+    void restart() {
+        const std::string state = json(core_->saveState());
+        core_ = makeObject<DiveComputerCore>();
+        EXPECT_TRUE(core_->restoreState(parsed(state)));
+    }
+    NN<BaseDictionary> screen() const { return core_->screenState(); }
+    double read(KeyRef key) const { return numberOf(screen(), key); }
+    std::string
+    alarms() const { // "cns ceiling! (ppo2_low)": acknowledged ones have no mark, past ones brackets
+        std::string text;
+        for (const auto& alarm : BaseArray::dictionaries(BaseDictionary::arrayForKey(screen(), "alarms"))) {
+            const bool isActive = BaseDictionary::boolForKey(alarm, "active");
+            const bool isAcknowledged = BaseDictionary::boolForKey(alarm, "acknowledged");
+            text += (text.empty() ? "" : " ") + std::string(isActive ? "" : "(") +
+                    std::string(BaseDictionary::stringForKey(alarm, "id")->text()) + ":" +
+                    std::string(BaseDictionary::stringForKey(alarm, "level")->text()) +
+                    (isAcknowledged ? "" : "!") + (isActive ? "" : ")");
+        }
+        return text;
+    }
+    double time() const { return time_; }
+    DiveComputerCore* operator->() const { return core_.get(); }
+    DiveComputerCore& operator*() const { return *core_; }
+
+private:
+    Owned<DiveComputerCore> core_ = makeObject<DiveComputerCore>();
+    double time_ = 0, depth_ = 0;
+};
+} // namespace
+
+TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
+    BaseAutoreleasePool pool;
+    const auto setup = [](const char* json) { return LiveSetup(parsed(json)); };
+    const LiveSetup defaults = setup("{}");
+    EXPECT_FALSE(defaults.isClosedCircuit);
+    EXPECT_EQ(GasBlends::objectAtIndex(defaults.gases, 0)->getOxygenFraction(), 0.21);
+    EXPECT_EQ(defaults.water.type, WaterType::Salt);
+
+    const struct {
+        const char* given;
+        double low, pressure, sensor;
+    } rows[] = {
+        {R"({"gf_low": 0.3, "surface_pressure": 0.9, "sensor_max_depth": 60})", 0.3, 90000, 60},
+        {R"({"gf_low": 30, "surface_pressure": 900, "sensor_max_depth": 0})", 0.3, 90000, 40},
+        {R"({"gf_low": 1.5, "surface_pressure": 0, "sensor_max_depth": -1})", 0.4, 101325, 40},
+        {R"({"gf_low": 0, "surface_pressure": 5, "sensor_max_depth": "60"})", 0.4, 101325, 40},
+        {R"({"gf_low": 1000, "surface_pressure": 101325})", 0.4, 101325, 40},
+    };
+    for (const auto& row : rows) {
+        const LiveSetup read = setup(row.given);
+        EXPECT_DOUBLE_EQ(read.gradientFactors.low, row.low) << row.given;
+        EXPECT_DOUBLE_EQ(read.water.surfacePressure, row.pressure) << row.given;
+        EXPECT_EQ(read.sensorMaxDepth, row.sensor) << row.given;
+    }
+    // Neither a gas that nobody can breathe nor a setpoint that leaves no inert gas.
+    const LiveSetup loop = setup(R"({"mode": "ccr", "setpoint": 130, "setpoints": {"low": 0.8, "high": 13},
+        "gases": [{"oxygen": 0}, {"helium": 0.3}, {"oxygen": 0.21, "helium": 0.8}, 5]})");
+    EXPECT_EQ(BaseArray::count(loop.gases), 0u);
+    EXPECT_TRUE(loop.diluent);
+    EXPECT_EQ(loop.startSetPoint, 0.8);
+    EXPECT_EQ(loop.setPointHigh, 1.3);
+    EXPECT_EQ(setup(R"({"gases": [{"oxygen": 0.3}, {"oxygen": 0.5}], "start_gas": 1})").startGas, 1u);
+    EXPECT_EQ(
+        setup(R"({"gases": [{"oxygen": 0.3}, {"oxygen": 0.5, "active": false}], "start_gas": 1})").startGas,
+        0u);
+    EXPECT_EQ(setup(R"({"gases": [{"oxygen": 0.3, "active": false}, {"oxygen": 0.5}]})").startGas, 1u);
+}
+
+TEST(DiveComputerCore, aDiveBeginsAndEndsByItself) {
+    BaseAutoreleasePool pool;
+    Host host;
+    for (const double time : {0, 5, 9})
+        host.sample(time, 1.5);
+    host.sample(9.5, 1.1); // not yet
+    for (double time = 10; time < 20; ++time)
+        host.sample(time, 1.5);
+    EXPECT_FALSE(host->isDiving());
+    host.sample(20, 1.5);
+    ASSERT_TRUE(host->isDiving());
+    EXPECT_EQ(host.read("dive_time"), 10); // from the first reading at depth
+
+    host.goTo(20, 60);
+    host.goTo(0.5, 120);
+    host.sample(host.time() + 55, 0.5);
+    EXPECT_TRUE(host->isDiving());
+    host.sample(host.time() + 10, 0.5);
+    EXPECT_FALSE(host->isDiving());
+
+    // Readings without a depth say nothing about the next dive.
+    for (int second = 1; second < 60; ++second)
+        host.sample(host.time() + 1, NAN, 12);
+    EXPECT_FALSE(host->isDiving());
+    EXPECT_TRUE(BaseDictionary::boolForKey(host.screen(), "pending_dive"));
+    EXPECT_EQ(host.read("temperature"), 12);
+}
+
+TEST(DiveComputerCore, anUnknownDepthCountsAsTheDeeperOne) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(38, 120);
+    const double before = host.read("max_depth");
+    host.sample(host.time() + 10, 45); // beyond the sensor
+    EXPECT_EQ(host.read("max_depth"), 40);
+    EXPECT_EQ(host.read("depth"), before);
+    EXPECT_EQ(host.alarms(), "sensor_limit:danger!");
+    host.sample(host.time() + 5, NAN);
+    EXPECT_EQ(host.read("depth_unknown_since"), 5);
+    host->registerSample(start + host.time() - 60, 10, NAN); // older ones change nothing
+    EXPECT_EQ(host.read("depth"), before);
+    host.sample(host.time() + 60, 36);
+    EXPECT_EQ(host.alarms(), "(sensor_limit:danger!)");
+}
+
+TEST(DiveComputerCore, alarmsStayUntilTheyAreOverAndAcknowledged) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(38, 120);
+    const auto riseAt = [&](double metresPerMinute) { // with readings as rare as some hosts send them
+        host.sample(host.time() + 10, host.read("depth") - metresPerMinute / 6);
+        return host.alarms();
+    };
+    const auto acknowledge = [&](const char* identifier) {
+        host->acknowledgeAlarm(BaseString::stringWithBytes(identifier));
+        return host.alarms();
+    };
+    EXPECT_EQ(riseAt(8), "");
+    EXPECT_EQ(riseAt(12), "ascent_rate:warning!");
+    EXPECT_EQ(acknowledge("ceiling"), "ascent_rate:warning!");
+    EXPECT_EQ(acknowledge("ascent_rate"), "ascent_rate:warning");
+    EXPECT_EQ(riseAt(24), "ascent_rate:danger!"); // another danger
+    EXPECT_EQ(riseAt(6), "(ascent_rate:danger!)");
+    EXPECT_EQ(acknowledge(""), "");
+    EXPECT_EQ(riseAt(12), "ascent_rate:warning!");
+    EXPECT_EQ(acknowledge("ascent_rate"), "ascent_rate:warning");
+    EXPECT_EQ(riseAt(0), "");
+}
+
+namespace {
+const char* const rebreather = R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45},
+    "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}], "setpoint": 1.2, "sensor_max_depth": 100,
+    "gf_low": 0.3, "gf_high": 0.8, "water": "FRESH"})";
+
+// What happens before the reading of a time (s); the diver's depth at that time.
+void act(DiveComputerCore& core, double time) {
+    bool isDone = true;
+    if (time == 10 * minute)
+        isDone = core.setSetpoint(1.3);
+    else if (time == 15 * minute) // what the model began with stays
+        core.setup(parsed(R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45},
+            "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}, {"oxygen": 1}], "gf_low": 0.9,
+            "sensor_max_depth": 100, "max_ppo2_deco": 1.4, "gf_high": 0.95, "water": "SALTED_1030"})"));
+    else if (time == 20 * minute)
+        isDone = core.setMode(false);
+    else if (time == 30 * minute)
+        isDone = core.switchGas(1);
+    else if (time == 40 * minute)
+        core.acknowledgeAlarm(nullptr);
+    EXPECT_TRUE(isDone) << time;
+}
+double depthAt(double time) {
+    constexpr std::pair<double, double> profile[] = {{0, 0},   {3, 55},  {22, 55}, {27, 21},
+                                                     {32, 21}, {34, 12}, {50, 12}, {51, 6},
+                                                     {90, 6},  {91, 0},  {200, 0}};
+    const double minutes = time / minute;
+    const auto* next = profile + 1;
+    while (next->first < minutes)
+        ++next;
+    const auto [from, shallow] = next[-1];
+    return shallow + (minutes - from) / (next->first - from) * (next->second - shallow);
+}
+} // namespace
+
+TEST(DiveComputerCore, nobodyNoticesARestart) {
+    BaseAutoreleasePool outer;
+    Host steady(rebreather), restarted(rebreather);
+    // On the way down, at the bottom, with a new setup, after the bailout, at stops, while the dive may be
+    // over, and at the surface.
+    const std::vector<double> restarts = {1, 12, 16, 21, 33, 45, 70, 91.5, 100};
+    for (double time = 0; time < 110 * minute; time += 10) {
+        BaseAutoreleasePool pool;
+        const bool isRestart = std::ranges::count(restarts, time / minute) > 0;
+        if (isRestart)
+            restarted.restart();
+        for (Host* host : {&steady, &restarted}) {
+            act(**host, time);
+            host->sample(time, depthAt(time), 8);
+        }
+        const NN<BaseDictionary> expected = steady.screen(), actual = restarted.screen();
+        if (isRestart) // it takes two readings to tell how fast he goes
+            for (const NN<BaseDictionary>& screen : {expected, actual})
+                for (const char* key : {"ascent_rate", "ascent_level", "state"})
+                    screen->removeObjectForKey(BaseString::stringWithBytes(key));
+        ASSERT_EQ(json(actual), json(expected)) << time / minute;
+    }
+    EXPECT_FALSE(steady->isDiving());
+    EXPECT_EQ(json(restarted->endDive()), json(steady->endDive()));
+}
+
+TEST(DiveComputerCore, aRestoredDiverReadsHisStopsAtOnce) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(40, 120);
+    host.goTo(40, 25 * minute);
+    const auto stopsOf = [&] {
+        std::string text;
+        for (const char* key : {"stop_depth", "stop_time", "tts", "ceiling", "ppo2", "gf_surface"})
+            text += std::to_string(host.read(BaseString::stringWithBytes(key))) + " ";
+        return text;
+    };
+    const std::string before = stopsOf();
+    EXPECT_GT(host.read("tts"), 20 * minute);
+    host.restart();
+    EXPECT_EQ(stopsOf(), before);
+}
+
+TEST(DiveComputerCore, restoresNothingThatIsNoState) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(30, 60);
+    const std::string before = json(host.screen());
+    for (const char* state : {"{}", R"({"setup": {}})", R"({"setup": {}, "version": 0})",
+                              R"({"setup": {}, "version": "1"})", R"({"setup": 1, "version": 1})"}) {
+        EXPECT_FALSE(host->restoreState(parsed(state))) << state;
+        EXPECT_EQ(json(host.screen()), before);
+    }
+    // A damaged dive is dropped; what else is damaged has its default, and the computer works.
+    const NN<BaseDictionary> state = host->saveState();
+    state->setObjectsForKeys({{"log_samples", BaseArray::arrayWithObjects({1, "text", parsed("{}")})},
+                              {"alarms", parsed(R"({"ceiling": 5, "unknown": {}, "cns": {}})")},
+                              {"gas_index", -3},
+                              {"setpoint", "much"},
+                              {"last_log", BaseArray::arrayWithObjects({})}});
+    ASSERT_TRUE(host->restoreState(state));
+    EXPECT_TRUE(host->isDiving());
+    host.goTo(20, 60);
+    EXPECT_TRUE(host->endDive());
+    BaseDictionary::dictionaryForKey(state, "dive")->setObjectForKey("1|2", "tissues_at_end");
+    ASSERT_TRUE(host->restoreState(state));
+    EXPECT_FALSE(host->isDiving());
+}
+
+TEST(DiveComputerCore, aDiveWithoutReadingsOvernightIsOver) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(30, 60);
+    host.goTo(30, 10 * minute);
+    const double end = host.time();
+    host.sample(end + 12 * 3600, 0);
+    EXPECT_FALSE(host->isDiving());
+    const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
+    EXPECT_NEAR(numberOf(dive, "duration"), end, 10);
+}
+
+TEST(DiveComputerCore, theRecordEndsWhereTheDiverSurfaced) {
+    BaseAutoreleasePool pool;
+    for (const bool endsByItself : {true, false}) {
+        Host host(R"({"utc_offset": 3600, "gases": [{"oxygen": 0.32}, {"oxygen": 0.5, "active": false}]})");
+        host.goTo(12, 60);
+        host.goTo(12, 10 * minute);
+        host.goTo(0, 120);
+        const double surfaced = host.time();
+        if (endsByItself)
+            host.goTo(0, 70);
+        const NN<BaseDictionary> finished = host->endDive().nonNull();
+        EXPECT_FALSE(host->endDive()); // once
+        const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(finished, "dive");
+        const double begun = numberOf(dive, "start") - 3600;
+        EXPECT_NEAR(begun, start + 10, 1e-3); // the first reading below 1.2 m
+        EXPECT_EQ(numberOf(dive, "duration"), start + surfaced - begun);
+        EXPECT_EQ(numberOf(dive, "max_depth"), 12);
+        EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(dive, "gas_mixes")), 2u);
+        const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "samples"));
+        EXPECT_EQ(numberOf(samples.back(), "t"), numberOf(dive, "duration"));
+        EXPECT_EQ(numberOf(samples.back(), "depth"), 0);
+        EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(finished, "entry"), "start"), begun);
+
+        // 12 h without a flight, and 18 h after the second dive of a day.
+        const auto noFly = [&] {
+            return numberOf(BaseDictionary::dictionaryForKey(host.screen(), "surface"), "no_fly");
+        };
+        EXPECT_NEAR(noFly(), 12 * 3600, 90);
+        host.goTo(0, 3 * 3600, 600);
+        host.goTo(10, 60);
+        host.goTo(10, 5 * minute);
+        host->endDive();
+        EXPECT_NEAR(noFly(), 18 * 3600, 90);
+    }
+}
+
+TEST(DiveComputerCore, aLoadedDiverMayNotFlyAtOnce) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"gf_low": 0.15})");
+    host.goTo(35, 120);
+    host.goTo(35, 90 * minute, 60);
+    host->endDive();
+    host.sample(host.time() + 19 * 3600, 0); // past the rule of hours
+    EXPECT_GT(numberOf(BaseDictionary::dictionaryForKey(host.screen(), "surface"), "no_fly"), 3600);
+}
+
+TEST(DiveComputerCore, controlsThatCannotBeDoneChangeNothing) {
+    BaseAutoreleasePool pool;
+    Host open(R"({"gases": [{"oxygen": 0.3}, {"oxygen": 0.5, "active": false}]})");
+    EXPECT_FALSE(open->switchGas(1));
+    EXPECT_FALSE(open->switchGas(2));
+    EXPECT_FALSE(open->setMode(true));
+    EXPECT_FALSE(open->setSetpoint(1.2));
+    Host loop(R"({"mode": "ccr"})");
+    EXPECT_FALSE(loop->setMode(false)); // there is nothing to breathe
+    EXPECT_FALSE(loop->setSetpoint(0.2));
+    EXPECT_FALSE(loop->setSetpoint(2));
+    EXPECT_TRUE(loop->setSetpoint(1.99));
+    EXPECT_EQ(BaseDictionary::stringForKey(loop.screen(), "mode")->text(), "ccr");
+}

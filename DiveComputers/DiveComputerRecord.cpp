@@ -1,0 +1,107 @@
+#include "Core/Utility/PhysicalUnits.h"
+#include "DiveComputers/DiveComputerCore.h"
+#include "DiveComputers/RecordValue.h"
+#include "DiveLog/LogEntry.h"
+
+#include <algorithm>
+
+// What becomes of a dive that has ended. Its record begins with the first reading at depth and ends with the
+// first one at the surface, while the tissues go on to the last reading.
+
+PN<BaseDictionary> DiveComputerCore::endDive() {
+    if (dive_)
+        finishDive(std::max(lastSample_, dive_->getLastSampleTime()));
+    if (isPendingGiven_)
+        return nullptr;
+    isPendingGiven_ = static_cast<bool>(pendingDive_);
+    return pendingDive_;
+}
+
+void DiveComputerCore::finishDive(double end) {
+    if (end > dive_->getLastSampleTime())
+        updateDive(end, CurrentDive::Stops::Compute);
+    if (end > lastLog_)
+        logSample(end);
+
+    const NN<BaseDictionary> record = writeComputerDive(end);
+    PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(setupDictionary_, "computer");
+    if (!computer)
+        computer = BaseDictionary::dictionaryWithKeysAndValues({{"model", "Apple Watch"}});
+    pendingDive_ = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"dive", record}, {"entry", LogEntry::fromComputerDive(record, computer, setup_.utcOffset)}});
+    isPendingGiven_ = false;
+    noFlyUntil_ = noFlyUntil(end);
+
+    const PN<BaseDictionary> stored = dive_->encodeToDictionary();
+    stored.nonNull()->removeObjectForKey("samples");
+    auto finished = makeObject<LoggedDive>();
+    const bool isWhole = finished->decodeFromDictionary(stored);
+    previousDive_ = isWhole ? std::move(finished) : nullptr;
+
+    dive_ = nullptr;
+    diveSetup_ = nullptr;
+    alarms_.clear();
+    logSamples_ = makeObject<BaseArray>();
+    isOnLoop_ = setup_.isClosedCircuit;
+    diveEventSince_ = lastSurfaceUpdate_ = 0;
+    updateSurface(std::max(end, lastSample_));
+}
+
+double DiveComputerCore::noFlyUntil(double end) const {
+    constexpr double hour = 3600, day = 24 * hour;
+    const bool isRepetitive = previousDive_ && dive_->getStart() - previousDive_->getEnd() < day;
+    return end + (isRepetitive || hadStop_ ? 18 : 12) * hour;
+}
+
+NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
+    constexpr double slack = 0.5; // s: the times of log samples are rounded
+    const double duration = std::max(0.0, end - dive_->getStart());
+
+    const auto gases = makeObject<BaseArray>();
+    const auto addGas = [&](const GasBlend& gas, bool isDiluent) {
+        const auto entry = BaseDictionary::dictionaryWithKeysAndValues(
+            {{"oxygen", gas.getOxygenFraction()}, {"helium", gas.getHeliumFraction()}});
+        if (setup_.isClosedCircuit)
+            entry->setObjectForKey(isDiluent, "diluent");
+        gases->addObject(entry);
+    };
+    if (setup_.isClosedCircuit)
+        addGas(*setup_.diluent, true);
+    for (const auto& gas : GasBlends::items(setup_.gases))
+        addGas(*gas, false);
+
+    const auto samples = makeObject<BaseArray>();
+    for (const auto& sample : BaseArray::items<BaseDictionary>(logSamples_))
+        if (BaseDictionary::numberForKey(sample, "t", 0) <= duration + slack)
+            samples->addObject(sample);
+
+    const double densities[] = {1030, 1020, 1000}; // kg/m³
+    const NN<BaseDictionary> record = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"start", dive_->getStart() + setup_.utcOffset}, // on the diver's clock
+         {"utc_offset", setup_.utcOffset},
+         {"duration", inWhole(duration)},
+         {"max_depth", inHundredths(dive_->getMaxDepth())},
+         {"mode", setup_.isClosedCircuit ? "Rebreather" : "Open circuit"},
+         {"gas_mixes", gases},
+         {"samples", samples},
+         {"water_density", densities[static_cast<size_t>(setup_.water.type)]},
+         {"atmospheric", std::round(setup_.water.surfacePressure / 100) / 1000},
+         {"cns_start", inTenths(dive_->getCNSStart() * 100)},
+         {"cns_end", inTenths(dive_->getCNSEnd() * 100)},
+         {"deco_model", "Bühlmann ZH-L16C"},
+         {"gf_low", setup_.gradientFactors.low},
+         {"gf_high", setup_.gradientFactors.high},
+         {"computer", BaseDictionary::dictionaryForKey(setupDictionary_, "computer")}});
+    if (duration > 0)
+        record->setObjectForKey(inHundredths(depthTimeSum_ / duration), "average_depth");
+    const auto addTemperature = [&](double kelvin, KeyRef key) {
+        if (!std::isnan(kelvin))
+            record->setObjectForKey(inTenths(temperatureFromKelvin(kelvin, TemperatureUnit::Celsius)), key);
+    };
+    addTemperature(lowestTemperature_, "water_temperature");
+    addTemperature(bottomTemperature_, "bottom_temperature");
+    if (setup_.isClosedCircuit)
+        record->setObjectsForKeys(
+            {{"setpoint_low", setPointMin_}, {"setpoint_high", setPointMax_}, {"bailout", isBailoutUsed_}});
+    return record;
+}

@@ -1,0 +1,140 @@
+#include "Core/Utility/DebugManager.h"
+#include "Core/Utility/PhysicalUnits.h"
+#include "DiveComputers/DiveComputerCore.h"
+#include "Model/LogNames.h"
+
+// The state that the host keeps over a restart, also in the middle of a dive. Log samples never change once
+// they are written, and so the state shares them.
+
+namespace {
+double celsius(double kelvin) {
+    return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
+}
+} // namespace
+
+NN<BaseDictionary> DiveComputerCore::saveState() const {
+    const auto alarms = makeObject<BaseDictionary>();
+    for (const auto& [kind, alarm] : alarms_)
+        alarms->setObjectForKey(alarm.toDictionary(), nameOf(kind));
+    const NN<BaseDictionary> state = BaseDictionary::dictionaryWithKeysAndValues({
+        {"version", 1},
+        {"setup", copyOf(*setupDictionary_)},
+        {"gas_index", gasIndex_},
+        {"on_loop", isOnLoop_},
+        {"setpoint", setPoint_},
+        {"bailout_used", isBailoutUsed_},
+        {"setpoint_min", setPointMin_},
+        {"setpoint_max", setPointMax_},
+        {"dive_event_since", diveEventSince_},
+        {"last_sample", lastSample_},
+        {"last_model", lastModelUpdate_},
+        {"last_deco", lastStops_},
+        {"last_log", lastLog_},
+        {"sensor_limit_since", sensorLimitSince_},
+        {"last_depth", depth_},
+        {"last_known_depth", lastKnownDepth_},
+        {"depth_time_sum", depthTimeSum_},
+        {"had_stop", hadStop_},
+        {"pending_given", isPendingGiven_},
+        {"no_fly_until", noFlyUntil_},
+        {"log_samples", logSamples_->copy(CopyMode::Shared)},
+        {"alarms", alarms},
+        {"bottom_temperature_depth", bottomTemperatureDepth_},
+        {"pending_dive", pendingDive_},
+    });
+    state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
+    state->setDoubleForKey(celsius(lowestTemperature_), "min_temperature");
+    state->setDoubleForKey(celsius(bottomTemperature_), "bottom_temperature");
+    if (dive_)
+        state->setObjectsForKeys(
+            {{"dive", dive_->encodeToDictionary().nonNull()}, {"dive_setup", copyOf(*diveSetup_)}});
+    if (previousDive_)
+        state->setObjectForKey(previousDive_->encodeToDictionary().nonNull(), "previous_dive");
+    return state;
+}
+
+bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
+    const auto number = [&](KeyRef key, double defaultValue = 0) {
+        return BaseDictionary::numberForKey(state, key, defaultValue);
+    };
+    const auto flag = [&](KeyRef key) { return BaseDictionary::boolForKey(state, key); };
+    const auto kelvin = [&](KeyRef key) {
+        return temperatureToKelvin(number(key, NAN), TemperatureUnit::Celsius);
+    };
+    const auto setPoint = [&](KeyRef key, double defaultValue) {
+        return LiveSetup::isSetPoint(number(key)) ? number(key) : defaultValue;
+    };
+    const PN<BaseDictionary> setup = BaseDictionary::dictionaryForKey(state, "setup");
+    if (!setup || !(number("version") >= 1))
+        return false;
+
+    dive_ = nullptr;
+    auto previous = makeObject<LoggedDive>();
+    const bool hasPrevious =
+        previous->decodeFromDictionary(BaseDictionary::dictionaryForKey(state, "previous_dive"));
+    previousDive_ = hasPrevious ? std::move(previous) : nullptr;
+
+    readSetup(setup.nonNull());
+    gasIndex_ = static_cast<uint32_t>(std::clamp(number("gas_index"), 0.0, 1e9));
+    isOnLoop_ = flag("on_loop");
+    setPoint_ = setPoint("setpoint", setup_.setPointLow);
+    isBailoutUsed_ = flag("bailout_used");
+    setPointMin_ = setPoint("setpoint_min", setPoint_);
+    setPointMax_ = setPoint("setpoint_max", setPoint_);
+
+    diveEventSince_ = number("dive_event_since");
+    lastSample_ = number("last_sample");
+    lastModelUpdate_ = number("last_model");
+    lastStops_ = 0;
+    lastLog_ = number("last_log");
+    sensorLimitSince_ = number("sensor_limit_since");
+    depth_ = number("last_depth");
+    lastKnownDepth_ = number("last_known_depth");
+    depthTimeSum_ = number("depth_time_sum");
+    hadStop_ = flag("had_stop");
+    isPendingGiven_ = flag("pending_given");
+    noFlyUntil_ = number("no_fly_until");
+    lastTemperature_ = kelvin("last_temperature");
+    lowestTemperature_ = kelvin("min_temperature");
+    bottomTemperature_ = kelvin("bottom_temperature");
+    bottomTemperatureDepth_ = number("bottom_temperature_depth");
+    recent_.clear();
+    lastSurfaceUpdate_ = 0;
+
+    logSamples_ = makeObject<BaseArray>();
+    for (const auto& sample : BaseArray::dictionaries(BaseDictionary::arrayForKey(state, "log_samples")))
+        logSamples_->addObject(sample);
+    alarms_.clear();
+    for (const auto& [key, value] :
+         BaseDictionary::entries(BaseDictionary::dictionaryForKey(state, "alarms")))
+        if (const PN<BaseNumber> kind = namesOf(AlarmKind()).findValueForName(asBaseString(key)))
+            if (const PN<BaseDictionary> alarm = asBaseDictionary(value))
+                alarms_.emplace(static_cast<AlarmKind>(kind->intValue()),
+                                DiveAlarm::fromDictionary(alarm.nonNull()));
+    pendingDive_ = BaseDictionary::dictionaryForKey(state, "pending_dive");
+
+    if (const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive"))
+        restoreDive(dive.nonNull(), BaseDictionary::dictionaryForKey(state, "dive_setup"));
+    return true;
+}
+
+void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<BaseDictionary>& diveSetup) {
+    diveSetup_ = diveSetup ? diveSetup : PN<BaseDictionary>(setupDictionary_);
+    // The stops must not change: the model goes on with what the dive began with.
+    LiveSetup setup(diveSetup_);
+    const auto gradientFactor = [&](KeyRef key, double defaultValue) {
+        return LiveSetup::gradientFactor(BaseDictionary::numberForKey(stored, key), defaultValue);
+    };
+    setup.gradientFactors = {gradientFactor("gf_low", setup.gradientFactors.low),
+                             gradientFactor("gf_hi", setup.gradientFactors.high)};
+    setup.water.type = storedLogValue(BaseDictionary::objectForKey(stored, "water"), setup.water.type);
+    auto dive = makeDive(BaseDictionary::numberForKey(stored, "start", 0), setup);
+    if (!dive->decodeFromDictionary(stored)) {
+        DebugManager::log(LogLevel::Error, "Dive computer: the dive in progress could not be restored; the "
+                                           "tissues of the last dive are kept");
+        return;
+    }
+    dive_ = std::move(dive);
+    applySetup();
+    dive_->refresh();
+}

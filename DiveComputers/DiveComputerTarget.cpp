@@ -1,0 +1,113 @@
+#include "DiveComputers/DiveComputerTarget.h"
+
+#include "Core/Utility/PhysicalUnits.h"
+
+namespace {
+// NaN for a value that is no number, in digits or as a text.
+double number(const ApiHandlerContext& context, KeyRef key, double defaultValue = NAN) {
+    return BaseDictionary::numberForKey(context.parameters, key, defaultValue,
+                                        BaseObject::NumberTexts::Accept);
+}
+} // namespace
+
+void DiveComputerTarget::registerAPIs() {
+    addAPI("setup"_S, [this](ApiHandlerContext& context) {
+        if (!context.parameters)
+            return context.rejectParameters();
+        core_->setup(context.parameters.nonNull());
+        context.answer->setObjectForKey(core_->copyBackingDictionary(), "setup");
+    });
+    addAPI("get_setup"_S, [this](ApiHandlerContext& context) {
+        context.answer->setObjectForKey(core_->copyBackingDictionary(), "setup");
+    });
+    addAPI("reset"_S, [this](ApiHandlerContext& context) {
+        core_ = makeObject<DiveComputerCore>();
+        answerScreen(context);
+    });
+    addAPI("register_sample"_S, [this](ApiHandlerContext& context) { registerSample(context); });
+    addControls();
+    addAPI("screen"_S, [this](ApiHandlerContext& context) { answerScreen(context); });
+    addAPI("end_dive"_S, [this](ApiHandlerContext& context) {
+        if (const PN<BaseDictionary> finished = core_->endDive())
+            context.result = finished;
+    });
+    addAPI("state"_S, [this](ApiHandlerContext& context) {
+        context.answer->setObjectForKey(core_->saveState(), "state");
+    });
+    addAPI("restore"_S, [this](ApiHandlerContext& context) {
+        const PN<BaseDictionary> state = BaseDictionary::dictionaryForKey(context.parameters, "state");
+        if (!state || !core_->restoreState(state.nonNull()))
+            return context.rejectParameters();
+        answerScreen(context);
+    });
+    addReplays();
+}
+
+void DiveComputerTarget::answerScreen(ApiHandlerContext& context) {
+    context.answer->setObjectForKey(core_->screenState(), "screen");
+}
+
+void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
+    constexpr double bar = 100000; // Pa
+    const double time = number(context, "ts");
+    if (std::isnan(time))
+        return context.rejectParameters();
+    double depth = number(context, "depth");
+    if (BaseDictionary::objectForKey(context.parameters, "pressure")) {
+        // A dead sensor must not put the diver at the surface.
+        const double pressure = number(context, "pressure");
+        depth = pressure > 0 ? core_->depthFromPressure(pressure * bar) : NAN;
+    }
+    core_->registerSample(time, depth,
+                          temperatureToKelvin(number(context, "temperature"), TemperatureUnit::Celsius));
+    if (BaseDictionary::boolForKey(context.parameters, "screen"))
+        answerScreen(context);
+}
+
+void DiveComputerTarget::addControls() {
+    // What the diver does; the function answers whether it could be done.
+    const auto addControl = [this](const NN<BaseString>& name, auto control) {
+        addAPI(name, [this, control](ApiHandlerContext& context) {
+            if (!control(context))
+                return context.rejectParameters();
+            answerScreen(context);
+        });
+    };
+    addControl("switch_gas"_S, [this](const ApiHandlerContext& context) {
+        constexpr double indexEnd = 0x1p32;
+        const double index = std::trunc(number(context, "index"));
+        return index >= 0 && index < indexEnd && core_->switchGas(static_cast<uint32_t>(index));
+    });
+    addControl("set_setpoint"_S, [this](const ApiHandlerContext& context) {
+        return core_->setSetpoint(number(context, "setpoint", 0));
+    });
+    addControl("set_mode"_S, [this](const ApiHandlerContext& context) {
+        const PN<BaseString> mode = BaseDictionary::stringForKey(context.parameters, "mode");
+        const bool isOnLoop = mode && mode->text() == "ccr";
+        return (isOnLoop || (mode && mode->text() == "bailout")) && core_->setMode(isOnLoop);
+    });
+    addControl("acknowledge"_S, [this](const ApiHandlerContext& context) {
+        core_->acknowledgeAlarm(BaseDictionary::stringForKey(context.parameters, "id"));
+        return true;
+    });
+}
+
+void DiveComputerTarget::addReplays() {
+    // Each takes an entry of the log and gradient factors; null rejects it.
+    const auto addReplay = [this](const NN<BaseString>& name, auto replay) {
+        addAPI(name, [replay](ApiHandlerContext& context) {
+            const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(context.parameters, "entry");
+            const PN<BaseDictionary> result = entry ? replay(entry.nonNull(), number(context, "gf_low", 0.4),
+                                                             number(context, "gf_high", 0.85))
+                                                    : nullptr;
+            if (!result)
+                return context.rejectParameters();
+            context.result = result;
+        });
+    };
+    addReplay("replay_setup"_S, [](const NN<BaseDictionary>& entry, double gfLow, double gfHigh) {
+        return PN<BaseDictionary>(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"setup", DiveComputerCore::replaySetup(entry, gfLow, gfHigh)}}));
+    });
+    addReplay("replay"_S, DiveComputerCore::replay);
+}

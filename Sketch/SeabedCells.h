@@ -74,7 +74,7 @@ public:
     NearestLines(const SeabedLattice& lattice, const PlanPoints& points, double reach);
 
     // `measure(index, centre)` answers a Nearest for the line from a to b, two of the points. Its distance
-    // may be greater than that from the line. Of equally near lines the first one stays.
+    // may be greater than that from the line. Of equally near lines the one with the smaller value stays.
     template <class Measure>
     void addLine(PlanPoint a, PlanPoint b, Measure measure) {
         const CellRange nearRows =

@@ -1,17 +1,14 @@
 #include "Tides/TideStation.h"
 
-#include "Core/Utility/BaseArray.h"
-#include "Core/Utility/JSONParser.h"
-#include "Core/Utility/TextFormat.h"
+#include "Core/Utility/JSONTest.h"
 #include "Tides/TideExtrema.h"
 #include "Tides/TidesData.h"
 
 #include <gmock/gmock.h>
 
 namespace {
-PN<TideStation> station(const char* json) {
-    return TideStation::stationWithDictionary(
-        asBaseDictionary(JSONParser::parseString(BaseString::stringWithBytes(json))));
+PN<TideStation> station(std::string_view text) {
+    return TideStation::stationWithDictionary(asBaseDictionary(parsedValue(text)));
 }
 
 NN<TideStation> stationWithId(const NN<BaseString>& identifier) {
@@ -90,12 +87,11 @@ TEST(TideStationTest, readsWhatItWritesAndRefusesWhatNobodyCanPredict) {
                     "depth": 5, "source": "us",
                     "constituents": {"lambda2": [0.5, 20], "M2": [1, 10], "K1": [0.1], "X1": [1, 2]}})")
             .nonNull();
-    const NN<BaseString> json = BaseObject::toStringWithFormat(meter->representation(), TextFormat::storedJSON);
-    EXPECT_THAT(std::string(json->text()), testing::HasSubstr("\"LAM2\":[0.5,20]"));
-    const PN<TideStation> again = station(json->bytes());
-    ASSERT_TRUE(again) << json->text();
-    EXPECT_EQ(BaseObject::toStringWithFormat(again->representation(), TextFormat::storedJSON)->text(),
-              json->text());
+    const std::string written = json(meter->representation());
+    EXPECT_THAT(written, testing::HasSubstr("\"LAM2\":[0.5,20]"));
+    const PN<TideStation> again = station(written);
+    ASSERT_TRUE(again) << written;
+    EXPECT_EQ(json(again->representation()), written);
     EXPECT_EQ(again->currentAt(1e9), meter->currentAt(1e9));
 
     for (

@@ -4,7 +4,6 @@
 #include "Core/Utility/Dimension.h"
 #include "Tides/Daylight.h"
 #include "Tides/Geodesic.h"
-#include "Tides/TidesData.h"
 #include "Tides/TimeZonesDatabase.h"
 
 namespace {
@@ -40,8 +39,7 @@ PN<BaseString> timeZoneAt(GeoPoint position) {
     return timeZones->isAvailable() ? PN<BaseString>(timeZones->timeZoneAt(position)) : nullptr;
 }
 
-void listSources(ApiHandlerContext& context) {
-    const NN<TidesData> data = TidesData::loadedInstance();
+void listSources(ApiHandlerContext& context, const NN<TidesData>& data) {
     const auto attributions = makeObject<BaseArray>();
     if (data->stations()) {
         attributions->addObject("NOAA CO-OPS harmonic constants (public domain)"_S);
@@ -55,14 +53,13 @@ void listSources(ApiHandlerContext& context) {
         {{"stations", data->stations() ? data->stations()->count() : 0}, {"attributions", attributions}});
 }
 
-void findStationsNear(ApiHandlerContext& context) {
+void findStationsNear(ApiHandlerContext& context, const NN<TidesData>& data) {
     const GeoPoint position = readPosition(context.parameters);
     const double radius = BaseDictionary::doubleForKey(context.parameters, "radius", defaultRadius);
     const int64_t limit = BaseDictionary::int64ForKey(context.parameters, "limit", defaultLimit);
     if (!isValidLatitude(position) || !(radius > 0) || limit < 1)
         return context.rejectParameters();
 
-    const NN<TidesData> data = TidesData::loadedInstance();
     const auto stationsOfKind = [&](TideStationKind kind) {
         auto dictionaries = makeObject<BaseArray>();
         if (data->stations())
@@ -98,7 +95,7 @@ NN<BaseArray> findNights(GeoPoint position, double start, double end) {
     return nights;
 }
 
-void predict(ApiHandlerContext& context) {
+void predict(ApiHandlerContext& context, const NN<TidesData>& data) {
     const PN<BaseString> identifier = BaseDictionary::stringForKey(context.parameters, "id");
     const GeoPoint position = readPosition(context.parameters);
     const double start = BaseDictionary::doubleForKey(context.parameters, "start");
@@ -108,7 +105,6 @@ void predict(ApiHandlerContext& context) {
         end - start > maxRange || !(step >= minStep))
         return context.rejectParameters();
 
-    const NN<TidesData> data = TidesData::loadedInstance();
     PN<TideStation> found;
     if (data->grid() && data->grid()->modelName()->isEqual(*identifier)) {
         if (!isValidLatitude(position))
@@ -171,7 +167,11 @@ void predict(ApiHandlerContext& context) {
 } // namespace
 
 void TidesTarget::registerAPIs() {
-    addAPI("sources"_S, listSources);
-    addAPI("near"_S, findStationsNear);
-    addAPI("predict"_S, predict);
+    using Operation = void(ApiHandlerContext&, const NN<TidesData>&);
+    const auto add = [this](const NN<BaseString>& name, Operation* operation) {
+        addAPI(name, [data = data_, operation](ApiHandlerContext& context) { operation(context, data()); });
+    };
+    add("sources"_S, listSources);
+    add("near"_S, findStationsNear);
+    add("predict"_S, predict);
 }

@@ -194,9 +194,11 @@ void SketchScene::renderWaterSurface() {
 NN<BaseDictionary> SketchScene::render() {
     if (options_.kind != SketchViewKind::Profile) {
         setupCamera();
+        renderPlanLayers();
         if (options_.isIso())
             renderWaterSurface();
     }
+    addSelectionHighlights();
     resolveLabelOverlaps();
     addArrowheads();
     return drawing();

@@ -144,6 +144,7 @@ public:
     double groundElevation(PlanPoint point) const { return -groundDepth(point); }
     double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
     int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
+    int32_t natureSublayer(const SketchArea& area) const; // of an area without a depth; SketchPlanLayers.cpp
     int32_t sublayerAboveBands() const { return static_cast<int32_t>(content_.depthLevels.size()); }
     std::optional<ScenePoint> itemAnchor(std::string_view id) const; // where a label for the item points
 

@@ -111,11 +111,13 @@ TEST(SketchScene, writesShapesForTheHost) {
 TEST(SketchScene, drawsASlateInGrey) {
     SketchScene scene = sceneOf(R"({"theme": "slate"})");
     for (const SketchColor color : {SketchColor{1, 0, 0}, SketchColor{0.5, 0.5, 0.5}, SketchColor{1, 1, 0.8}})
-        scene.addPrimitive(makePolygonPrimitive({{0, 0, 1, 0, 1, 1}}, color), {});
+        scene.addPrimitive(makePolygonPrimitive({{0, 0, 1, 0, 1, 1}}, color),
+                           {.layer = SketchLayer::decorations});
     const auto drawing = scene.render();
     std::string fills;
     for (const auto& shape : BaseArray::dictionaries(BaseDictionary::arrayForKey(drawing, "primitives")))
-        fills += BaseDictionary::stringForKey(shape, "fill")->text();
+        if (const PN<BaseString> fill = BaseDictionary::stringForKey(shape, "fill"))
+            fills += fill->text();
     EXPECT_THAT(fills, testing::EndsWith("#181818#808080#FFFFFF"));
 }
 

@@ -1,0 +1,157 @@
+#include "Sketch/SketchScene.h"
+
+#include <algorithm>
+
+namespace {
+constexpr double lastOfItsOrder = -INFINITY;      // depth keys: the smallest is drawn last
+constexpr double aboveTheRelief = -2'000'000'000; // above all that a relief consists of
+
+SketchColor paperColor(SketchTheme theme) {
+    return theme == SketchTheme::Chart   ? colorFromRGB24(0xF6F8FA)
+           : theme == SketchTheme::Slate ? SketchColors::white
+                                         : colorFromRGB24(0xEEF2F5);
+}
+
+CanvasPath rectanglePath(double left, double top, double right, double bottom) {
+    return {left, top, right, top, right, bottom, left, bottom};
+}
+
+// The frame, its shadow and its picture, under everything else.
+void renderPaper(SketchScene& scene) {
+    const SketchOptions& options = scene.options();
+    const SketchContent& content = scene.content();
+    constexpr DrawKey paper{.layer = SketchLayer::paper};
+    scene.addPrimitive(
+        makePolygonPrimitive({rectanglePath(0, 0, options.width, options.height)}, paperColor(options.theme)),
+        paper);
+    if (!options.isPlan())
+        return;
+
+    const ScreenPoint corner = scene.projectPoint({0, content.height, 0});
+    const ScreenPoint opposite = scene.projectPoint({content.width, 0, 0});
+    if (options.theme != SketchTheme::Slate)
+        for (const double offset : {1.5, 3.5, 6.0}) {
+            SketchPrimitive shadow =
+                makePolygonPrimitive({rectanglePath(corner.x + offset, corner.y + offset, opposite.x + offset,
+                                                    opposite.y + offset)},
+                                     SketchColors::shadow);
+            shadow.opacity = 0.05;
+            scene.addPrimitive(std::move(shadow), paper);
+        }
+    if (!content.backgroundFile.empty()) {
+        SketchPrimitive picture;
+        picture.shape = SketchShape::Image;
+        picture.file = content.backgroundFile;
+        picture.x = corner.x;
+        picture.y = corner.y;
+        picture.width = opposite.x - corner.x;
+        picture.height = opposite.y - corner.y;
+        picture.opacity = content.backgroundOpacity;
+        scene.addPrimitive(std::move(picture), paper);
+    }
+}
+
+void renderBands(SketchScene& scene) {
+    const bool isOnPicture = scene.options().isPlan() && !scene.content().backgroundFile.empty();
+    for (const DepthBand& band : scene.content().bands) {
+        if (band.isOpenWater && isOnPicture)
+            continue;
+        std::vector<CanvasPath> rings;
+        for (const PlanPoints& ring : band.rings)
+            rings.push_back(scene.projectPoints(ring, band.level));
+        SketchPrimitive shape = makePolygonPrimitive(std::move(rings), band.color);
+        if (band.hasOutline)
+            shape.stroke = scaleColor(band.color, 0.8);
+        shape.strokeWidth = 0.6;
+        shape.item = band.id;
+        shape.opacity = isOnPicture ? 0.55 : 1;
+        const DrawKey key =
+            band.depthKey ? DrawKey{.layer = SketchLayer::site, .depth = *band.depthKey}
+                          : DrawKey{.layer = SketchLayer::site, .sublayer = scene.levelIndex(band.level)};
+        scene.addPrimitive(std::move(shape), key);
+    }
+}
+
+// What a click into an area of the relief finds.
+void renderHitTargets(SketchScene& scene) {
+    for (const SketchArea& area : scene.content().depthAreas) {
+        SketchPrimitive target =
+            makePolygonPrimitive({scene.projectPoints(area.outline.ring())}, SketchColors::white);
+        target.opacity = 0;
+        target.item = area.id;
+        scene.addPrimitive(std::move(target), {.layer = SketchLayer::site, .depth = aboveTheRelief});
+    }
+}
+
+void renderNatureAreas(SketchScene& scene) {
+    const SketchContent& content = scene.content();
+    // Seen from the side, what stands on bare ground is drawn after the area. A relief would hide the area
+    // with that order.
+    const int32_t order = scene.options().isIso() && !content.hasSeabed() ? 0 : 1;
+    for (const SketchArea& area : content.natureAreas) {
+        ScenePoints outline;
+        for (const PlanPoint point : area.outline.ring())
+            outline.push_back({point.x, point.y, scene.groundElevation(point)});
+        SketchPrimitive shape = makePolygonPrimitive(
+            {scene.projectPoints(outline)},
+            scene.fillStyleColor(area.kind, content.bottomDepth, borrow(area.style.get())));
+        shape.opacity = 0.6;
+        shape.item = area.id;
+        scene.addPrimitive(std::move(shape), {.layer = SketchLayer::site,
+                                              .sublayer = scene.natureSublayer(area),
+                                              .order = order,
+                                              .depth = lastOfItsOrder});
+    }
+}
+
+void renderBorder(SketchScene& scene) {
+    const double width = scene.content().width, height = scene.content().height;
+    SketchPrimitive border = makePolygonPrimitive(
+        {scene.projectPoints(PlanPoints{{0, 0}, {width, 0}, {width, height}, {0, height}})},
+        SketchColors::white);
+    border.fill = std::nullopt;
+    border.stroke = scene.options().theme == SketchTheme::Slate ? SketchColors::ink : SketchColors::frame;
+    border.strokeWidth = 0.8;
+    border.opacity = 0.6;
+    scene.addPrimitive(std::move(border), {.layer = SketchLayer::overlay});
+}
+} // namespace
+
+int32_t SketchScene::natureSublayer(const SketchArea& area) const {
+    double highest = -content_.bottomDepth;
+    for (const PlanPoint point : area.outline.ring())
+        highest = std::max(highest, groundElevation(point));
+    return levelIndex(highest);
+}
+
+void SketchScene::renderPlanLayers() {
+    renderPaper(*this);
+    if (options_.isIso()) {
+        camera_.nearestViewDepth = INFINITY;
+        camera_.farthestViewDepth = -INFINITY;
+        for (const double x : {0.0, content_.width})
+            for (const double y : {0.0, content_.height})
+                for (const double elevation : {content_.lowestElevation, 0.0}) {
+                    const double depth = viewDepth({x, y, elevation});
+                    camera_.nearestViewDepth = std::min(camera_.nearestViewDepth, depth);
+                    camera_.farthestViewDepth = std::max(camera_.farthestViewDepth, depth);
+                }
+    }
+    renderBands(*this);
+
+    const bool isPlan = options_.isPlan();
+    if (isPlan && content_.hasSeabed()) {
+        if (options_.theme == SketchTheme::Illustrated)
+            renderShading();
+        renderHitTargets(*this);
+        renderContours();
+    }
+    if (isPlan)
+        renderReliefMarks();
+    renderNatureAreas(*this);
+    if (isPlan) {
+        if (options_.theme != SketchTheme::Chart)
+            renderBottomTextures();
+        renderBorder(*this);
+    }
+}

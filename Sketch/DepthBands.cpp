@@ -47,8 +47,9 @@ PlanRings cutToBox(const PlanRings& region, const PlanBox& box) {
     return result;
 }
 
-// The region that some areas cover, as unions of 1, 2, 4, … of them: two of equal size become one, as a
-// binary counter carries. Each area is clipped against a few outlines instead of one that holds them all.
+// The region that some areas cover, as a few unions, each with at least twice the points of the next: a
+// smaller one joins its neighbour, as a binary counter carries. So a new area costs what lies near it, not
+// all of them.
 class CoveredRegion {
 public:
     // What of the region isn't covered yet. The time depends on what lies near it.
@@ -67,22 +68,24 @@ public:
     }
 
     void add(PlanRings region) {
-        const PlanBox box(region);
-        unions_.push_back({std::move(region), box, 1});
-        while (unions_.size() > 1 && unions_.end()[-2].areaCount == unions_.back().areaCount) {
+        unions_.emplace_back(std::move(region));
+        while (unions_.size() > 1 && unions_.end()[-2].pointCount < 2 * unions_.back().pointCount) {
             const Union last = std::move(unions_.back());
             unions_.pop_back();
-            PlanRings merged = unionOfRegions(unions_.back().region, last.region);
-            const PlanBox mergedBox(merged);
-            unions_.back() = {std::move(merged), mergedBox, 2 * last.areaCount};
+            unions_.back() = Union(unionOfRegions(unions_.back().region, last.region));
         }
     }
 
 private:
     struct Union {
+        explicit Union(PlanRings rings) : region(std::move(rings)), box(region) {
+            for (const PlanPoints& ring : region)
+                pointCount += ring.size();
+        }
+
         PlanRings region;
         PlanBox box;
-        size_t areaCount;
+        size_t pointCount = 0;
     };
     std::vector<Union> unions_;
 };

@@ -95,7 +95,7 @@ bool storeChange(const Log& log, const NN<LogEntry>& entry) {
     return log->saveEntry(entry) && change.commit();
 }
 
-void saveDive(const Log& log, ApiHandlerContext& context) {
+void saveEntry(const Log& log, ApiHandlerContext& context) {
     const PN<LogEntry> entry =
         LogEntry::entryWithDictionary(BaseDictionary::dictionaryForKey(context.parameters, "dive"));
     if (!entry)
@@ -192,7 +192,7 @@ void DiveLogTarget::registerAPIs() {
     addLogAPI("tags"_S, getTags);
     addLogAPI("get"_S, getDive);
     addLogAPI("new"_S, makeDive);
-    addLogAPI("save"_S, saveDive);
+    addLogAPI("save"_S, saveEntry);
     addLogAPI("delete"_S, deleteDives);
     addPhotoAPIs();
     addLogAPI("import_computer_dives"_S, importComputerDives);

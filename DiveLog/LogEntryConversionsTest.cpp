@@ -149,6 +149,10 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
         R"("uuid":"a"})");
     EXPECT_EQ(json(stored), before);
     computer->setObjectForKey(makeObject<BaseArray>(), "cylinders");
+    computer->setObjectForKey(9.5, "max_depth");
+    stored->setObjectForKey(9.8, "average_depth"); // typed, for a dive to 10 m
+    EXPECT_FALSE(
+        BaseDictionary::objectForKey(LogEntry::mergeComputerData(stored, computer), "average_depth"));
     EXPECT_EQ(BaseArray::count(
                   BaseDictionary::arrayForKey(LogEntry::mergeComputerData(stored, computer), "cylinders")),
               3u);

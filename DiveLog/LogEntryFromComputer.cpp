@@ -302,6 +302,9 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
         if (!BaseDictionary::objectForKey(stored, key))
             copyValue(converted, merged, key);
+    // What the diver has guessed would make the dive invalid.
+    if (numberOr(merged, "average_depth", 0) > numberOr(merged, "max_depth", 0))
+        merged->removeObjectForKey("average_depth");
     // A computer that knows no gases leaves those that the diver has entered.
     if (const auto cylinders = BaseDictionary::arrayForKey(converted, "cylinders");
         BaseArray::count(cylinders))

@@ -63,7 +63,7 @@ private:
     TideYearCache year_;
     std::vector<Turn> turns_; // by constituent
 
-    Block block_;             // samples from blockStart_
+    Block block_{};           // samples from blockStart_
     uint64_t blockStart_ = 0; // counted from the first sample
     size_t count_ = 0;
     size_t position_ = 0; // in the block

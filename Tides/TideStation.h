@@ -30,8 +30,8 @@ struct TideEvent {
 // are ever added to.
 class TideStation final : public BaseObject {
 public:
-    // A station as the station file and representation() write it (docs/Data.md); null when it lacks what a
-    // prediction needs.
+    // A station as the station file (TideStationDatabase.h) and representation() write it; null when it lacks
+    // what a prediction needs.
     static PN<TideStation> stationWithDictionary(const PN<BaseDictionary>& dictionary);
 
     TideStation(TideStationKind kind, const NN<BaseString>& identifier, const NN<BaseString>& name,

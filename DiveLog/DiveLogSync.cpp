@@ -144,6 +144,7 @@ private:
     // Nothing when the log can't be read at the moment.
     std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
     static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
+    bool offerPhotosAgain(const PN<LogEntry>& entry, const PN<LogEntry>& remote) const;
     void needPhotos(const NN<LogEntry>& entry);
     void dropPhotos(const PN<LogEntry>& formerVersion);
     void fail(LiteralString message, const NN<BaseString>& uuid);
@@ -267,7 +268,7 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
             return fail(failure, uuid);
         }
     }
-    if (!log_->saveEntry(result, origin)) {
+    if (!log_->saveEntry(result, origin) || (origin == Origin::Here && !offerPhotosAgain(result, remote))) {
         change.rollback();
         return fail(failure, uuid);
     }
@@ -290,22 +291,32 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
         return fail(failure, uuid);
     if (!local->exists)
         return;
-    // A dive that was changed here since stays. The other device has had its photos removed from the store.
+    // A dive that was changed here since stays.
     if (local->isPending && !(local->entry && local->entry->modified() <= deletionTime)) {
-        bool succeeds = true;
-        if (local->entry)
-            for (const auto& file :
-                 BaseStringArray::items(DiveLogDatabase::photoFiles(local->entry.nonNull())))
-                succeeds &= SQLWrapper::executeQuery(log_->connection_,
-                                                     "DELETE FROM photo_uploads WHERE file=?"_S, file);
         pushAgain_->addObject(uuid);
-        hasFailed_ |= !(succeeds && change.commit());
+        hasFailed_ |= !(offerPhotosAgain(local->entry, nullptr) && change.commit());
         return;
     }
     if (!log_->deleteEntry(uuid, Origin::Store) || !change.commit())
         return fail(failure, uuid);
     deleted_->addObject(uuid);
     dropPhotos(local->entry);
+}
+
+// A device that no longer shows a photo has it removed from the store, where it is needed again when the dive
+// here keeps it.
+bool DiveLogSync::RemoteChanges::offerPhotosAgain(const PN<LogEntry>& entry,
+                                                  const PN<LogEntry>& remote) const {
+    const auto filesOf = [](const PN<LogEntry>& version) {
+        return version ? DiveLogDatabase::photoFiles(version.nonNull())
+                       : NN<BaseStringArray>(makeObject<BaseStringArray>());
+    };
+    const NN<BaseStringArray> remoteFiles = filesOf(remote);
+    for (const auto& file : BaseStringArray::items(filesOf(entry)))
+        if (!BaseArray::containsObject(remoteFiles, file) &&
+            !SQLWrapper::executeQuery(log_->connection_, "DELETE FROM photo_uploads WHERE file=?"_S, file))
+            return false;
+    return true;
 }
 
 void DiveLogSync::RemoteChanges::needPhotos(const NN<LogEntry>& entry) {

@@ -4,7 +4,6 @@
 #include "Sketch/SeabedGrid.h"
 
 #include <functional>
-#include <numbers>
 #include <span>
 
 namespace {
@@ -24,9 +23,6 @@ struct Parameter {
     Unit unit = Unit::Metres;
 };
 
-constexpr double radians(double degrees) {
-    return degrees * std::numbers::pi / 180;
-}
 
 // The parameters of a template with the values that a request gave.
 class Values {

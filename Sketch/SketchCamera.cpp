@@ -5,9 +5,6 @@
 #include <numbers>
 
 namespace {
-constexpr double radians(double degrees) {
-    return degrees * std::numbers::pi / 180;
-}
 
 void setDirection(SketchCamera& camera, double azimuth, double elevation) {
     camera.azimuth = azimuth;

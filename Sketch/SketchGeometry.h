@@ -2,6 +2,7 @@
 
 #include "Graphics/BasePolygon.h"
 
+#include <numbers>
 #include <vector>
 
 // The geometry that all views of a sketch share. Plan points are metres in the sketch's frame, x to the east
@@ -20,6 +21,10 @@ using ScenePoints = std::vector<ScenePoint>;
 
 // Points of a shape on the canvas, in pixels with y downwards: x0, y0, x1, y1, …
 using CanvasPath = std::vector<double>;
+
+constexpr double radians(double degrees) {
+    return degrees * std::numbers::pi / 180;
+}
 
 // A ring with the box around it, which answers most questions about points by itself.
 class BoundedPolygon {

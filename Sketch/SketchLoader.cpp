@@ -1,6 +1,7 @@
 #include "Core/IO/FileNames.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
+#include "Sketch/ObjectFaces.h"
 #include "Sketch/SketchScene.h"
 
 #include <algorithm>
@@ -112,16 +113,21 @@ std::optional<SketchObject> readObject(const PN<BaseDictionary>& item) {
     object.id = textIn(item, "id");
     object.kind = textIn(item, "kind");
     object.depth = numberIn(item, "depth");
-    object.height = std::max(numberIn(item, "height", 2), 0.1);
-    object.length = std::max(numberIn(item, "length", 4), 0.1);
-    object.width = std::max(numberIn(item, "width", object.length * 0.25), 0.1);
+    // As in every valid sketch; sites are also printed without being checked.
+    constexpr double greatestSide = 2000, greatestGap = 1000;
+    const auto side = [&](KeyRef key, double defaultValue) {
+        return std::clamp(numberIn(item, key, defaultValue), 0.1, greatestSide);
+    };
+    object.height = side("height", 2);
+    object.length = side("length", 4);
+    object.width = side("width", object.length * 0.25);
     object.heading = numberIn(item, "heading", 0);
     object.list = numberIn(item, "list", 0);
     object.pitch = numberIn(item, "pitch", 0);
     for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(item, "sections")))
         object.sections.push_back({.from = std::clamp(numberIn(section, "from", 0), 0.0, 1.0),
                                    .to = std::clamp(numberIn(section, "to", 1), 0.0, 1.0),
-                                   .gap = std::max(numberIn(section, "gap", 0), 0.0),
+                                   .gap = std::clamp(numberIn(section, "gap", 0), 0.0, greatestGap),
                                    .list = numberIn(section, "list", object.list),
                                    .pitch = numberIn(section, "pitch", object.pitch)});
     object.style = BaseDictionary::dictionaryForKey(item, "style");
@@ -175,6 +181,26 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
             content.objects.push_back(std::move(*object));
     }
 }
+
+// The faces of an object above its middle on which a mark can stand.
+void addTops(const SketchObject& object, SketchTheme theme, std::vector<ObjectTop>& tops) {
+    for (const ObjectFace& face : buildObjectFaces(object, theme)) {
+        const ScenePoints& points = face.points;
+        if (points.size() < 3)
+            continue;
+        const ScenePoint &a = points[0], &b = points[1], &c = points[2];
+        if (std::abs((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y)) <= 1e-9)
+            continue; // upright
+        PlanPoints outline;
+        double lowest = INFINITY;
+        for (const ScenePoint& point : points) {
+            outline.push_back({point.x, point.y});
+            lowest = std::min(lowest, point.z);
+        }
+        if (lowest > object.height * 0.5 - object.depth)
+            tops.push_back({BoundedPolygon(std::move(outline)), lowest});
+    }
+}
 } // namespace
 
 void SketchScene::loadSketch() {
@@ -205,6 +231,8 @@ void SketchScene::loadSketch() {
     for (SketchObject& object : content_.objects)
         if (std::isnan(object.depth))
             object.depth = groundDepth(object.point);
+    for (const SketchObject& object : content_.objects)
+        addTops(object, options_.theme, content_.objectTops);
     buildDepthBands();
 }
 
@@ -276,6 +304,19 @@ int32_t SketchScene::levelIndex(double elevation) const {
     const std::vector<double>& levels = content_.depthLevels;
     const auto above = std::upper_bound(levels.begin(), levels.end(), elevation + 1e-6);
     return static_cast<int32_t>(std::max<std::ptrdiff_t>(above - levels.begin() - 1, 0));
+}
+
+std::vector<LevelSlice> SketchScene::levelSlices(double lowest, double highest) const {
+    const std::vector<double>& levels = content_.depthLevels;
+    auto next = std::upper_bound(levels.begin(), levels.end(), lowest);
+    std::vector<LevelSlice> slices;
+    for (double lower = lowest; lower < highest;) {
+        const double upper = next == levels.end() ? highest : std::min(*next++, highest);
+        if (upper - lower > 1e-6)
+            slices.push_back({lower, upper, levelIndex(lower)});
+        lower = upper;
+    }
+    return slices;
 }
 
 std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {

@@ -58,6 +58,16 @@ SketchColor profileGroundColor(SketchTheme theme) {
     return colorFromRGB24(theme == SketchTheme::Slate ? 0xD0D0D0 : 0xD9C79F);
 }
 
+double lightOnFace(const ScenePoint& normal) {
+    // (-0.5, 0.5, 0.75) as a unit vector
+    constexpr double x = -0.48507125007266594, y = 0.48507125007266594, z = 0.7276068751089989;
+    return std::max(0.0, normal.x * x + normal.y * y + normal.z * z);
+}
+
+double lightOnSide(double normalX, double normalY) {
+    return (normalY - normalX) / std::numbers::sqrt2;
+}
+
 // Shapes
 
 SketchPrimitive makePolygonPrimitive(std::vector<CanvasPath> rings, SketchColor fill) {

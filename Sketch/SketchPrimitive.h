@@ -42,6 +42,11 @@ SketchColor themedColor(SketchTheme theme, SketchColor color);
 // The ground where a section or the side of a block shows it.
 SketchColor profileGroundColor(SketchTheme theme);
 
+// Light comes from the north-west. Answers how much of it falls on a face with this unit normal, from 0 to 1.
+double lightOnFace(const ScenePoint& normal);
+// The same for an upright face, where it also says how far the face lies in the shade: from 1 to -1.
+double lightOnSide(double normalX, double normalY);
+
 // When a shape is drawn: by layer, sublayer and order, the smallest first; then by depth, the greatest first;
 // then in the order in which the shapes were added.
 struct DrawKey {

@@ -109,6 +109,14 @@ SketchPrimitive& SketchScene::appendPrimitive(SketchPrimitive primitive) {
     return primitives_.emplace_back(std::move(primitive));
 }
 
+SketchPrimitive& SketchScene::addFace(const ScenePoints& corners, SketchColor fill, SketchColor stroke,
+                                      double strokeWidth, const DrawKey& key) {
+    SketchPrimitive face = makePolygonPrimitive({projectPoints(corners)}, fill);
+    face.stroke = stroke;
+    face.strokeWidth = strokeWidth;
+    return addPrimitive(std::move(face), key);
+}
+
 void SketchScene::addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key) {
     for (SketchPrimitive& primitive : primitives)
         addPrimitive(std::move(primitive), key);
@@ -195,6 +203,10 @@ NN<BaseDictionary> SketchScene::render() {
     if (options_.kind != SketchViewKind::Profile) {
         setupCamera();
         renderPlanLayers();
+        renderLines();
+        renderWalls();
+        renderObjects();
+        renderPointItems();
         if (options_.isIso())
             renderWaterSurface();
     }

@@ -103,6 +103,13 @@ struct SketchCamera {
     double farthestViewDepth = 0;
 };
 
+// A piece of an upright face between two depth levels.
+struct LevelSlice {
+    double lower; // elevations
+    double upper;
+    int32_t sublayer;
+};
+
 struct ScreenPoint {
     double x;
     double y;
@@ -145,6 +152,9 @@ public:
     double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
     int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
     int32_t natureSublayer(const SketchArea& area) const; // of an area without a depth; SketchPlanLayers.cpp
+    // The pieces into which the depth levels cut an upright face, the lowest first. Each lies in the sublayer
+    // of its lower edge, or the terrace behind it would hide it.
+    std::vector<LevelSlice> levelSlices(double lowest, double highest) const;
     int32_t sublayerAboveBands() const { return static_cast<int32_t>(content_.depthLevels.size()); }
     std::optional<ScenePoint> itemAnchor(std::string_view id) const; // where a label for the item points
 
@@ -170,6 +180,9 @@ public:
 
     // The list of shapes. References are valid until the next shape is added.
     SketchPrimitive& addPrimitive(SketchPrimitive primitive, const DrawKey& key);
+    // A flat face in space with its outline.
+    SketchPrimitive& addFace(const ScenePoints& corners, SketchColor fill, SketchColor stroke,
+                             double strokeWidth, const DrawKey& key);
     void addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key);
     void addLabel(SketchLabel label);
     void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it

@@ -1,0 +1,111 @@
+#include "Sketch/SketchScene.h"
+
+#include <algorithm>
+
+namespace {
+struct LineStyle {
+    SketchColor stroke;
+    double width;
+};
+
+LineStyle styleOf(const SketchLine& line, double textSize) {
+    LineStyle style{SketchColors::ink, 1.5};
+    if (line.type == SketchLineType::Route)
+        style = {SketchColors::route, std::max(textSize * 0.25, 2.0)};
+    else if (line.type == SketchLineType::Contour)
+        style = {colorFromRGB24(0x1864AB), 1};
+    style.stroke = colorOption(line.style, "stroke", style.stroke);
+    const double width = BaseDictionary::numberForKey(line.style, "width", 0);
+    if (width > 0)
+        style.width = width;
+    return style;
+}
+
+// The line as it is drawn: a circle becomes a ring, a polygon ends where it began.
+ScenePoints pointsOf(const SketchScene& scene, const SketchLine& line) {
+    constexpr double routeHeight = 1; // m above what lies under a route without depths
+    ScenePoints points;
+    for (const SketchPoint& point : line.points) {
+        const double elevation = !std::isnan(point.depth) ? -point.depth
+                                 : line.hasDepth()        ? -line.depth
+                                 : line.type == SketchLineType::Route
+                                     ? scene.surfaceElevation(point) + routeHeight
+                                     : scene.groundElevation(point);
+        points.push_back({point.x, point.y, elevation});
+    }
+    if (line.shape == "circle") {
+        const ScenePoint center = points.front();
+        points.clear();
+        for (int i = 0; i <= 48; ++i) {
+            const double angle = radians(i * 360.0 / 48);
+            points.push_back({center.x + line.radius * std::cos(angle),
+                              center.y + line.radius * std::sin(angle), center.z});
+        }
+    } else if (line.shape == "polygon") {
+        points.push_back(points.front());
+    }
+    return points;
+}
+
+// In front of what lies at the same place.
+constexpr double depthLead = 0.001;
+
+// Among the depth bands a line would disappear under the areas that it crosses, so in the plan it lies above
+// them. In space each segment finds its own place; over a relief by its nearer end, or the ground under that
+// end would cover it.
+DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const ScenePoint& to) {
+    const bool isPlan = scene.options().isPlan();
+    const double depth = !isPlan && scene.content().hasSeabed()
+                             ? std::min(scene.viewDepth(from), scene.viewDepth(to))
+                             : scene.viewDepth(lerpPoint3(from, to, 0.5));
+    return {.layer = SketchLayer::site,
+            .sublayer = isPlan ? scene.sublayerAboveBands() : scene.levelIndex(std::max(from.z, to.z)),
+            .order = 1,
+            .depth = depth - depthLead};
+}
+
+// From a route down to what lies under it.
+void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor stroke) {
+    for (const ScenePoint& point : points) {
+        const ScenePoint foot{point.x, point.y, scene.surfaceElevation({point.x, point.y})};
+        SketchPrimitive line = makePolylinePrimitive(scene.projectPoints(ScenePoints{point, foot}),
+                                                     blendColors(stroke, SketchColors::white, 0.4), 1);
+        line.dashOn = line.dashOff = 3;
+        scene.addPrimitive(std::move(line), {.layer = SketchLayer::site,
+                                             .sublayer = scene.levelIndex(point.z),
+                                             .order = 1,
+                                             .depth = scene.viewDepth(point)});
+    }
+}
+} // namespace
+
+void SketchScene::renderLines() {
+    const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
+    for (const SketchLine& line : content_.lines) {
+        if (line.type == SketchLineType::Wall)
+            continue;
+        const LineStyle style = styleOf(line, options_.textSize);
+        const ScenePoints points = pointsOf(*this, line);
+        for (size_t i = 1; i < points.size(); ++i) {
+            SketchPrimitive segment = makePolylinePrimitive(
+                projectPoints(ScenePoints{points[i - 1], points[i]}), style.stroke, style.width);
+            if (line.isDashed) {
+                segment.dashOn = 3 * style.width;
+                segment.dashOff = 2 * style.width;
+            }
+            segment.hasArrowAtEnd = line.hasArrows && i + 1 == points.size();
+            segment.item = line.id;
+            addPrimitive(std::move(segment), segmentKey(*this, points[i - 1], points[i]));
+        }
+        if (hasDropLines && line.type == SketchLineType::Route)
+            addDropLines(*this, points, style.stroke);
+        if (line.type == SketchLineType::Contour && line.hasDepth()) {
+            const ScreenPoint middle = projectPoint(points[points.size() / 2]);
+            addLabel({.x = middle.x,
+                      .y = middle.y,
+                      .text = depthLabelText(line.depth),
+                      .size = 0.8 * options_.textSize,
+                      .item = line.id});
+        }
+    }
+}

@@ -1,0 +1,206 @@
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
+#include "Sketch/SketchScene.h"
+#include "Sketch/SketchSymbols.h"
+
+#include <algorithm>
+
+namespace {
+template <class... Kinds>
+bool isOneOf(std::string_view kind, Kinds... kinds) {
+    return ((kind == kinds) || ...);
+}
+
+double symbolSize(const SketchOptions& options) {
+    return 1.7 * options.textSize;
+}
+// In space symbols stand above their point.
+double stemLength(const SketchOptions& options) {
+    return 1.3 * symbolSize(options);
+}
+
+// Where a mark is: at its own depth, or on what lies under it.
+ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
+    return {mark.point.x, mark.point.y, mark.hasDepth() ? -mark.depth : scene.surfaceElevation(mark.point)};
+}
+
+void addTextLabel(SketchScene& scene, const SketchMark& mark) {
+    const bool isAnchored = !mark.anchor.empty();
+    const std::optional<ScenePoint> place = isAnchored ? scene.itemAnchor(mark.anchor) : placeOf(scene, mark);
+    if (!place)
+        return;
+    const ScreenPoint point = scene.projectPoint(*place);
+    scene.addLabel({.x = point.x,
+                    .y = point.y - (isAnchored ? symbolSize(scene.options()) : 0),
+                    .text = mark.text,
+                    .size = scene.options().textSize,
+                    .item = mark.id,
+                    .isBold = true});
+}
+
+void addSpotDepth(SketchScene& scene, const SketchMark& mark) {
+    if (!mark.hasDepth())
+        return;
+    const ScreenPoint point = scene.projectPoint(placeOf(scene, mark));
+    scene.addLabel({.x = point.x,
+                    .y = point.y,
+                    .text = scene.depthLabelText(mark.depth),
+                    .size = 0.8 * scene.options().textSize,
+                    .item = mark.id});
+}
+
+void addSymbol(SketchScene& scene, const SketchMark& mark) {
+    const SketchOptions& options = scene.options();
+    const ScenePoint place = placeOf(scene, mark);
+    const ScreenPoint point = scene.projectPoint(place);
+    const std::string_view kind = mark.kind;
+    DrawKey key{.layer = SketchLayer::site,
+                .sublayer = options.isIso() ? scene.levelIndex(place.z) : scene.sublayerAboveBands() + 1,
+                .order = 1,
+                .depth = point.viewDepth};
+    double y = point.y;
+    if (options.isIso() && kind != "current") { // a current lies on the ground
+        y -= stemLength(options);
+        SketchPrimitive stem = makePolylinePrimitive({point.x, point.y, point.x, y}, SketchColors::ink, 1.2);
+        stem.item = mark.id;
+        scene.addPrimitive(std::move(stem), key);
+    }
+
+    const double size =
+        symbolSize(options) * (isOneOf(kind, "current", "entry", "exit", "boat", "pick_up") ? 1.5 : 1);
+    const bool hasHeading = isOneOf(kind, "current", "boat", "pick_up", "wreck", "entry", "exit");
+    scene.reserveBox({point.x - size / 2, y - size / 2, point.x + size / 2, y + size / 2});
+    if (options.isIso()) {
+        key.layer = SketchLayer::overlay;
+        key.sublayer = 0;
+    }
+    key.depth -= 0.001;
+    scene.addPrimitives(
+        drawSketchSymbol({.kind = kind,
+                          .x = point.x,
+                          .y = y,
+                          .size = size,
+                          .rotation = hasHeading ? scene.screenBearing(place, mark.rotation) : 0,
+                          .number = mark.number,
+                          .strength = mark.strength,
+                          .item = mark.id}),
+        key);
+}
+
+struct CanvasSize {
+    double width;
+    double height;
+};
+
+// The picture's proportions, its longer side with the length given.
+CanvasSize thumbnailSize(const PN<BaseDictionary>& photo, double side) {
+    const double width = BaseDictionary::numberForKey(photo, "width", 0);
+    const double height = BaseDictionary::numberForKey(photo, "height", 0);
+    if (!(width > 0 && height > 0))
+        return {side, side};
+    return width <= height ? CanvasSize{width * side / height, side}
+                           : CanvasSize{side, height * side / width};
+}
+
+// Where a photo was taken, on the canvas.
+std::optional<PlanPoint> photoPoint(const SketchScene& scene, const PN<BaseDictionary>& photo) {
+    const PN<BaseString> anchor = asBaseString(BaseDictionary::objectForKey(photo, "anchor"));
+    if (anchor && !anchor->text().empty()) {
+        const std::optional<ScenePoint> place = scene.itemAnchor(anchor->text());
+        if (!place)
+            return std::nullopt;
+        const ScreenPoint point = scene.projectPoint(*place);
+        return PlanPoint{point.x, point.y - (scene.options().isIso() ? stemLength(scene.options()) : 0)};
+    }
+    const std::optional<SketchPoint> taken = parseSketchPoint(BaseDictionary::objectForKey(photo, "point"));
+    if (!taken)
+        return std::nullopt;
+    const ScreenPoint point = scene.projectPoint({taken->x, taken->y, scene.surfaceElevation(*taken)});
+    return PlanPoint{point.x, point.y};
+}
+
+// The picture in a white frame beside its point, a line between them, and its number at the corner.
+void addPhoto(SketchScene& scene, PlanPoint point, const CanvasSize& size, std::string file, int number) {
+    const double textSize = scene.options().textSize, badgeRadius = 0.6 * textSize;
+    const double border = std::max(1.0, 0.15 * textSize), gap = 0.55 * symbolSize(scene.options());
+    const auto [width, height] = size;
+    CanvasBox box{point.x + gap, point.y - gap - height, 0, 0};
+    if (box.left + width + border > scene.options().width)
+        box.left = point.x - gap - width;
+    if (box.top - border < 0)
+        box.top = point.y + gap;
+    box.right = box.left + width;
+    box.bottom = box.top + height;
+
+    const auto add = [&scene](SketchPrimitive primitive) {
+        scene.addPrimitive(std::move(primitive), {.layer = SketchLayer::overlay, .order = 2, .depth = -1});
+    };
+    SketchPrimitive leader =
+        makePolylinePrimitive({point.x, point.y, box.right < point.x ? box.right : box.left,
+                               box.bottom < point.y ? box.bottom : box.top},
+                              SketchColors::ink, 0.8);
+    leader.opacity = 0.7;
+    add(std::move(leader));
+
+    const CanvasBox outer{box.left - border, box.top - border, box.right + border, box.bottom + border};
+    SketchPrimitive frame = makePolygonPrimitive({{outer.left, outer.top, outer.right, outer.top, outer.right,
+                                                   outer.bottom, outer.left, outer.bottom}},
+                                                 SketchColors::white);
+    frame.stroke = SketchColors::ink;
+    frame.strokeWidth = 0.6;
+    add(std::move(frame));
+
+    SketchPrimitive image;
+    image.shape = SketchShape::Image;
+    image.file = std::move(file);
+    image.x = box.left;
+    image.y = box.top;
+    image.width = width;
+    image.height = height;
+    add(std::move(image));
+
+    SketchPrimitive badge = makeCirclePrimitive(box.left, box.top, badgeRadius);
+    badge.fill = SketchColors::ink;
+    badge.stroke = SketchColors::white;
+    badge.strokeWidth = 0.8;
+    add(std::move(badge));
+
+    SketchPrimitive text =
+        makeTextPrimitive(box.left, box.top, std::to_string(number), 0.85 * textSize, SketchColors::white);
+    text.isBold = true;
+    add(std::move(text));
+    scene.reserveBox({box.left - badgeRadius, box.top - badgeRadius, outer.right, outer.bottom});
+}
+} // namespace
+
+void SketchScene::renderPointItems() {
+    for (const SketchMark& mark : content_.marks)
+        switch (mark.type) {
+        case SketchMarkType::Label:
+            addTextLabel(*this, mark);
+            break;
+        case SketchMarkType::Depth:
+            addSpotDepth(*this, mark);
+            break;
+        case SketchMarkType::Symbol:
+            addSymbol(*this, mark);
+        }
+    renderPhotoMarkers();
+}
+
+void SketchScene::renderPhotoMarkers() {
+    if (options_.isCoarse)
+        return;
+    int number = 0; // also counts photos that can't be shown: the host's list has the same numbers
+    for (const auto& photo :
+         BaseArray::dictionaries(BaseDictionary::arrayForKey(renderOptions(), "photos"))) {
+        const BaseAutoreleasePool pool;
+        ++number;
+        const PN<BaseString> file = asBaseString(BaseDictionary::objectForKey(photo, "file"));
+        if (!file || file->text().empty())
+            continue;
+        if (const std::optional<PlanPoint> point = photoPoint(*this, photo))
+            addPhoto(*this, *point, thumbnailSize(photo, 3.6 * options_.textSize), std::string(file->text()),
+                     number);
+    }
+}

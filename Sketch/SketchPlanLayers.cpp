@@ -69,6 +69,8 @@ void renderBands(SketchScene& scene) {
             band.depthKey ? DrawKey{.layer = SketchLayer::site, .depth = *band.depthKey}
                           : DrawKey{.layer = SketchLayer::site, .sublayer = scene.levelIndex(band.level)};
         scene.addPrimitive(std::move(shape), key);
+        if (scene.options().isIso())
+            scene.renderBandSides(band);
     }
 }
 
@@ -145,6 +147,12 @@ void SketchScene::renderPlanLayers() {
             renderShading();
         renderHitTargets(*this);
         renderContours();
+    }
+    if (options_.isIso() && content_.hasSeabed()) {
+        if (content_.seabed.look == SeabedLook::Smooth)
+            renderSeabedSurface();
+        else
+            renderSeabedBlocks();
     }
     if (isPlan)
         renderReliefMarks();

@@ -1,18 +1,11 @@
 #include "Sketch/SketchScene.h"
 
-#include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
+#include "Sketch/SceneTest.h"
 
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
-
-namespace {
-SketchScene sceneOf(std::string_view sketch, std::string_view view = "{}", std::string_view options = "{}",
-                    double width = 400, double height = 400) {
-    return SketchScene(parsed(sketch), parsed(view), width, height, parsed(options));
-}
-} // namespace
 
 TEST(SketchScene, readsItsOptions) {
     EXPECT_EQ(sceneOf("{}", R"({"kind": "section"})").options().kind, SketchViewKind::Plan);

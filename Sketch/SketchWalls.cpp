@@ -58,33 +58,76 @@ void addWallEdge(SketchScene& scene, const SketchLine& wall, size_t index, Sketc
     }
 }
 
-void addWallFace(SketchScene& scene, const SketchLine& wall, size_t index, SketchColor wallColor) {
-    const SketchPoint &from = wall.points[index], &to = wall.points[index + 1];
-    const WallExtent start = wall.wallExtentAt(index), end = wall.wallExtentAt(index + 1);
-    const double dx = to.x - from.x, dy = to.y - from.y, length = std::max(std::hypot(dx, dy), 1e-9);
-    // Either side can face the viewer.
-    const double light = std::abs(lightOnSide(dy / length, -dx / length));
-    const SketchColor color = scaleColor(wallColor, light * 0.15 + 0.8);
-
-    const PlanPoints face{{0, start.top}, {1, end.top}, {1, end.foot}, {0, start.foot}}; // x along the wall
-    for (const LevelSlice& slice :
-         scene.levelSlices(std::min(start.foot, end.foot), std::max(start.top, end.top))) {
-        const PlanPoints ring = clipRingToLevel(clipRingToLevel(face, slice.lower, KeepSide::Above),
-                                                slice.upper, KeepSide::Below);
-        if (ring.size() < 3)
-            continue;
-        ScenePoints corners;
-        for (const PlanPoint& corner : ring)
-            corners.push_back({from.x + corner.x * dx, from.y + corner.x * dy, corner.y});
-        const double middle = meanPoint(ring).x;
-        const double depth =
-            scene.viewDepth({from.x + middle * dx, from.y + middle * dy, (slice.lower + slice.upper) / 2});
-        scene
-            .addFace(corners, color, scaleColor(color, 0.85), 0.5,
-                     {.layer = SketchLayer::site, .sublayer = slice.sublayer, .order = 1, .depth = depth})
-            .item = wall.id;
+// Seen from the side: an upright face from the wall's top down to its foot.
+class WallFace {
+public:
+    WallFace(SketchScene& scene, const SketchLine& wall, size_t index, SketchColor wallColor)
+        : scene_(scene), id_(wall.id), from_(wall.points[index]), start_(wall.wallExtentAt(index)),
+          end_(wall.wallExtentAt(index + 1)) {
+        const SketchPoint& to = wall.points[index + 1];
+        dx_ = to.x - from_.x;
+        dy_ = to.y - from_.y;
+        length_ = std::max(std::hypot(dx_, dy_), 1e-9);
+        // Either side can face the viewer.
+        color_ = scaleColor(wallColor, std::abs(lightOnSide(dy_ / length_, -dx_ / length_)) * 0.15 + 0.8);
     }
-}
+
+    void paint() {
+        if (!scene_.content().hasSeabed()) {
+            paintPart(0, 1, scaleColor(color_, 0.85), 0);
+            return;
+        }
+        // Over a relief every cell's length finds its own place among the cells, or the ground beside one end
+        // would cover the other. It stands before the slope that the relief has in place of the step.
+        constexpr double maximumParts = 200; // a longer wall leaves the relief
+        const double cell = scene_.content().seabed.cell;
+        const double count = std::clamp(std::ceil(length_ / cell), 1.0, maximumParts);
+        for (double i = 0; i < count; ++i)
+            paintPart(i / count, (i + 1) / count, color_, cell * scene_.camera().elevationCosine);
+    }
+
+private:
+    // From one fraction of the length to another, cut at the depth bands.
+    void paintPart(double begin, double end, SketchColor stroke, double lead) {
+        const auto between = [](double a, double b, double t) { return a + (b - a) * t; };
+        const PlanPoints face{{begin, between(start_.top, end_.top, begin)},
+                              {end, between(start_.top, end_.top, end)},
+                              {end, between(start_.foot, end_.foot, end)},
+                              {begin, between(start_.foot, end_.foot, begin)}};
+        for (const LevelSlice& slice :
+             scene_.levelSlices(std::min(face[2].y, face[3].y), std::max(face[0].y, face[1].y))) {
+            const PlanPoints ring = clipRingToLevel(clipRingToLevel(face, slice.lower, KeepSide::Above),
+                                                    slice.upper, KeepSide::Below);
+            if (ring.size() < 3)
+                continue;
+            ScenePoints corners;
+            for (const PlanPoint& corner : ring)
+                corners.push_back(pointAt(corner.x, corner.y));
+            const ScenePoint middle = pointAt(meanPoint(ring).x, (slice.lower + slice.upper) / 2);
+            scene_
+                .addFace(corners, color_, stroke, 0.5,
+                         {.layer = SketchLayer::site,
+                          .sublayer = slice.sublayer,
+                          .order = 1,
+                          .depth = scene_.viewDepth(middle) - lead})
+                .item = id_;
+        }
+    }
+
+    ScenePoint pointAt(double fraction, double elevation) const {
+        return {from_.x + fraction * dx_, from_.y + fraction * dy_, elevation};
+    }
+
+    SketchScene& scene_;
+    const std::string& id_;
+    const PlanPoint from_;
+    const WallExtent start_;
+    const WallExtent end_;
+    double dx_;
+    double dy_;
+    double length_;
+    SketchColor color_;
+};
 } // namespace
 
 void SketchScene::renderWalls() {
@@ -95,7 +138,7 @@ void SketchScene::renderWalls() {
             themedColor(options_.theme, colorOption(line.style, "fill", SketchColors::stone));
         for (size_t i = 0; i + 1 < line.points.size(); ++i)
             if (options_.isIso())
-                addWallFace(*this, line, i, color);
+                WallFace(*this, line, i, color).paint();
             else
                 addWallEdge(*this, line, i, scaleColor(color, 0.6));
     }

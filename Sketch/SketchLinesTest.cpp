@@ -1,0 +1,72 @@
+#include "Sketch/SceneTest.h"
+
+#include <gmock/gmock.h>
+
+using testing::DoubleNear;
+using testing::ElementsAre;
+
+// 10 m deep; without a depth a route runs 1 m above the ground.
+TEST(SketchLines, drawSegmentsAtTheirDepths) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "r", "type": "route", "dashed": true, "style": {"width": 2}, "points": [[0, 0], [10, 0, 12], [20, 0]]},
+        {"id": "s", "type": "shape", "depth": 3, "style": {"width": 0, "stroke": "#00FF00"}, "points": [[0, 0, 5], [10, 0]]},
+        {"id": "g", "type": "shape", "points": [[0, 0], [10, 0]]})");
+    scene.renderLines();
+    ASSERT_EQ(scene.primitives().size(), 4U);
+    std::vector<double> depths;
+    for (const SketchPrimitive& segment : scene.primitives()) {
+        depths.push_back(segment.key.depth);
+        EXPECT_EQ(segment.key.sublayer, scene.sublayerAboveBands()); // no area hides a line in the plan
+    }
+    EXPECT_THAT(depths, ElementsAre(DoubleNear(10.499, 1e-9), DoubleNear(10.499, 1e-9),
+                                    DoubleNear(3.999, 1e-9), DoubleNear(9.999, 1e-9)));
+
+    const std::vector<SketchPrimitive> route = shapesOf(scene, "r"), shape = shapesOf(scene, "s");
+    EXPECT_FALSE(route[0].hasArrowAtEnd);
+    EXPECT_TRUE(route[1].hasArrowAtEnd);
+    EXPECT_EQ(route[0].stroke, SketchColors::route);
+    EXPECT_EQ(route[0].dashOn, 6);
+    EXPECT_EQ(route[0].dashOff, 4);
+    EXPECT_EQ(shape[0].strokeWidth, 1.5);
+    EXPECT_EQ(shape[0].stroke, (SketchColor{0, 1, 0}));
+    EXPECT_THAT(shape[0].paths[0], ElementsAre(DoubleNear(12, 1e-9), DoubleNear(412, 1e-9),
+                                               DoubleNear(52, 1e-9), DoubleNear(412, 1e-9)));
+}
+
+TEST(SketchLines, closeRingsAndLabelContours) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "c", "type": "shape", "shape": "circle", "point": [50, 50], "radius": 5},
+        {"id": "p", "type": "shape", "shape": "polygon", "points": [[0, 0], [10, 0], [0, 10]]},
+        {"id": "k", "type": "contour", "depth": 12.4, "points": [[0, 0], [50, 0], [90, 0]]},
+        {"id": "n", "type": "contour", "points": [[0, 0], [50, 0]]})",
+                                       "{}", R"({"units": "imperial"})");
+    scene.renderLines();
+    const std::vector<SketchPrimitive> circle = shapesOf(scene, "c"), contour = shapesOf(scene, "k");
+    EXPECT_EQ(circle.size(), 48U);
+    for (const SketchPrimitive& segment : circle)
+        EXPECT_NEAR(std::hypot(segment.paths[0][0] - 212, segment.paths[0][1] - 212), 20, 1e-9);
+    EXPECT_EQ(shapesOf(scene, "p").size(), 3U);
+    ASSERT_EQ(contour.size(), 3U);
+    EXPECT_EQ(contour[2].text, "41 ft");
+    EXPECT_NEAR(contour[2].x, 212, 1e-9);
+    EXPECT_EQ(shapesOf(scene, "n").size(), 1U);
+}
+
+// Over a relief the nearer end decides, or the ground under it would cover the segment.
+TEST(SketchLines, findTheirPlaceInSpace) {
+    constexpr char items[] =
+        R"({"type": "area", "depth": 10, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+        {"id": "r", "type": "route", "points": [[50, 20], [50, 80]]})";
+    constexpr char view[] = R"({"kind": "iso", "azimuth": 0, "drop_lines": true})";
+    for (const auto& [theme, y] :
+         std::vector<std::pair<const char*, double>>{{"chart", 50}, {"illustrated", 20}}) {
+        SketchScene scene = sceneWithItems(items, view, "{}", theme);
+        scene.renderLines();
+        ASSERT_EQ(scene.primitives().size(), 3U);
+        EXPECT_NEAR(scene.primitives()[0].key.depth, scene.viewDepth({50, y, -9}) - 0.001, 1e-9) << theme;
+        const CanvasPath& drop = scene.primitives()[1].paths[0];
+        EXPECT_NEAR(drop[3] - drop[1],
+                    scene.camera().elevationCosine * scene.camera().exaggeration * scene.camera().scale,
+                    1e-9);
+    }
+}

@@ -1,0 +1,74 @@
+#include "Sketch/SceneTest.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+const SketchPrimitive& textShape(const SketchScene& scene, std::string_view text) {
+    const auto found = std::find_if(scene.primitives().begin(), scene.primitives().end(),
+                                    [&](const SketchPrimitive& shape) { return shape.text == text; });
+    return found != scene.primitives().end() ? *found : throw std::runtime_error("no such text");
+}
+std::string textsOf(const SketchScene& scene) {
+    std::string texts;
+    for (const SketchPrimitive& shape : scene.primitives())
+        texts += shape.text.empty() ? "" : shape.text + ";";
+    return texts;
+}
+} // namespace
+
+// A text size of 9 makes symbols 15.3 pixels large.
+TEST(SketchMarks, nameThings) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "s", "type": "symbol", "kind": "wreck", "point": [50, 50]}, {"id": "l", "type": "label", "text": "Here", "point": [25, 50]},
+        {"type": "label", "text": "Wreck", "anchor": "s"}, {"type": "label", "text": "lost", "anchor": "l"},
+        {"type": "depth", "point": [1, 1], "depth": 12.4}, {"type": "depth", "point": [1, 1, 6]}, {"type": "depth", "point": [1, 1]})",
+                                       "{}", R"({"units": "imperial"})");
+    scene.renderPointItems();
+    EXPECT_EQ(textsOf(scene), "Here;Wreck;41 ft;20 ft;");
+    EXPECT_NEAR(textShape(scene, "Here").y, 212, 1e-9);
+    EXPECT_NEAR(textShape(scene, "Wreck").y, 212 - 15.3, 1e-9);
+}
+
+TEST(SketchMarks, standOnStemsInSpace) {
+    constexpr char symbols[] =
+        R"({"id": "w", "type": "symbol", "kind": "wreck", "rotation": 90, "point": [50, 50]},
+        {"id": "c", "type": "symbol", "kind": "current", "point": [20, 50]})";
+    SketchScene plan = sceneWithItems(symbols), space = sceneWithItems(symbols, R"({"kind": "iso"})");
+    plan.renderPointItems();
+    space.renderPointItems();
+    const std::vector<SketchPrimitive> flat = shapesOf(plan, "w"), wreck = shapesOf(space, "w");
+    ASSERT_EQ(flat.size(), 2U);
+    EXPECT_EQ(flat[0].key.sublayer, plan.sublayerAboveBands() + 1);
+    EXPECT_NEAR(flat[0].paths[0][1], 212 - 7.65, 1e-9); // turned to the east, its stern is up
+    ASSERT_EQ(wreck.size(), 3U);
+    EXPECT_NEAR(wreck[0].paths[0][1] - wreck[0].paths[0][3], 1.3 * 15.3, 1e-9);
+    EXPECT_EQ(wreck[1].key.layer, SketchLayer::overlay);
+    EXPECT_EQ(shapesOf(space, "c").size(), 1U);
+}
+
+// Numbered like the host's list, whether or not they can be shown.
+TEST(SketchMarks, showPhotos) {
+    constexpr char options[] =
+        R"({"photos": [7, {"file": ""}, {"file": "a.jpg", "point": [50, 50], "width": 400, "height": 200},
+        {"file": "b.jpg", "anchor": "x"}, {"file": "c.jpg", "point": [1]}, {"file": "d.jpg", "point": [99, 99], "width": 200, "height": 400}])";
+    const auto draw = [&](const char* detail) {
+        SketchScene scene = sceneWithItems("", "{}", std::string(options) + detail);
+        scene.renderPointItems();
+        return scene;
+    };
+    const SketchScene scene = draw("}");
+    EXPECT_EQ(textsOf(scene), "2;5;");
+    std::vector<SketchPrimitive> images;
+    for (const SketchPrimitive& shape : scene.primitives())
+        if (shape.shape == SketchShape::Image)
+            images.push_back(shape);
+    ASSERT_EQ(images.size(), 2U);
+    constexpr double side = 3.6 * 9, gap = 0.55 * 15.3;
+    EXPECT_EQ(images[0].file, "a.jpg");
+    EXPECT_NEAR(images[0].x, 212 + gap, 1e-9);
+    EXPECT_NEAR(images[0].y, 212 - gap - side / 2, 1e-9);
+    // In the corner: to the left and below.
+    EXPECT_NEAR(images[1].x, 408 - gap - side / 2, 1e-9);
+    EXPECT_NEAR(images[1].y, 16 + gap, 1e-9);
+    EXPECT_TRUE(draw(R"(, "detail": "coarse"})").primitives().empty());
+}

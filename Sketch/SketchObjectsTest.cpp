@@ -1,0 +1,46 @@
+#include "Sketch/SceneTest.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+constexpr char items[] = R"(
+    {"type": "area", "depth": 10, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+    {"id": "near", "type": "object", "kind": "box", "point": [50, 20], "length": 8, "width": 4, "height": 3},
+    {"id": "far", "type": "object", "kind": "box", "point": [50, 70], "length": 8, "width": 4, "height": 3})";
+
+size_t shadowCount(const SketchScene& scene) {
+    return shapesOf(scene, "").size();
+}
+} // namespace
+
+TEST(SketchObjects, showTheirTopInThePlan) {
+    SketchScene scene = sceneWithItems(items, "{}", "{}", "illustrated");
+    scene.renderObjects();
+    ASSERT_EQ(scene.primitives().size(), 2U);
+    const SketchPrimitive& top = scene.primitives()[0];
+    EXPECT_EQ(top.key.sublayer, scene.sublayerAboveBands());
+    EXPECT_EQ(top.key.depth, 7);
+    EXPECT_NEAR(top.fill->red, 134 / 255.0 * (0.5 * 0.7276068751089989 + 0.55), 1e-9);
+    EXPECT_EQ(top.stroke, scaleColor(*top.fill, 0.7));
+}
+
+// Looking north, each box shows its top and its southern side over its shadow, the farther box first.
+TEST(SketchObjects, standInSpace) {
+    for (const char* theme : {"chart", "slate", "illustrated"}) {
+        SketchScene scene = sceneWithItems(items, R"({"kind": "iso", "azimuth": 0})", "{}", theme);
+        scene.renderObjects();
+        const std::vector<SketchPrimitive> near = shapesOf(scene, "near"), far = shapesOf(scene, "far");
+        ASSERT_EQ(near.size(), 2U) << theme;
+        EXPECT_TRUE(isDrawnBefore(far[1], near[0])) << theme;
+        ASSERT_EQ(shadowCount(scene), scene.options().theme == SketchTheme::Illustrated ? 2U : 0U);
+        for (const SketchPrimitive& shadow : shapesOf(scene, ""))
+            EXPECT_TRUE(isDrawnBefore(shadow, near[0]));
+    }
+}
+
+// A mark without a depth stands on the object under it.
+TEST(SketchObjects, carryMarks) {
+    const SketchScene scene = sceneWithItems(items);
+    EXPECT_EQ(scene.surfaceElevation({50, 20}), -7);
+    EXPECT_EQ(scene.surfaceElevation({55, 20}), -10);
+}

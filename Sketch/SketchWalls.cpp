@@ -72,24 +72,34 @@ public:
         color_ = scaleColor(wallColor, std::abs(lightOnSide(dy_ / length_, -dx_ / length_)) * 0.15 + 0.8);
     }
 
+    // Over a relief every cell's length finds its own place among the cells, or the ground beside one end
+    // would cover the other.
     void paint() {
-        if (!scene_.content().hasSeabed()) {
-            paintPart(0, 1, scaleColor(color_, 0.85), 0);
-            return;
-        }
-        // Over a relief every cell's length finds its own place among the cells, or the ground beside one end
-        // would cover the other. It stands before the slope that the relief has in place of the step.
         constexpr double maximumParts = 200; // a longer wall leaves the relief
-        const double cell = scene_.content().seabed.cell;
-        const double count = std::clamp(std::ceil(length_ / cell), 1.0, maximumParts);
+        const double count =
+            hasSeabed() ? std::clamp(std::ceil(length_ / scene_.content().seabed.cell), 1.0, maximumParts)
+                        : 1;
         for (double i = 0; i < count; ++i)
-            paintPart(i / count, (i + 1) / count, color_, cell * scene_.camera().elevationCosine);
+            if (!isBehindItsGround((i + 0.5) / count))
+                paintPart(i / count, (i + 1) / count);
     }
 
 private:
+    bool hasSeabed() const { return scene_.content().hasSeabed(); }
+
+    // Whether the relief hides the wall because the viewer looks over its top.
+    bool isBehindItsGround(double fraction) const {
+        if (!hasSeabed())
+            return false;
+        const double distance = 1.5 * scene_.content().seabed.cell; // beyond the slope at the wall
+        const ScenePoint top = pointAt(fraction, between(start_.top, end_.top, fraction));
+        const double ground = scene_.groundElevation({top.x - distance * scene_.camera().azimuthSine,
+                                                      top.y - distance * scene_.camera().azimuthCosine});
+        return ground > between(top.z, between(start_.foot, end_.foot, fraction), 0.25);
+    }
+
     // From one fraction of the length to another, cut at the depth bands.
-    void paintPart(double begin, double end, SketchColor stroke, double lead) {
-        const auto between = [](double a, double b, double t) { return a + (b - a) * t; };
+    void paintPart(double begin, double end) {
         const PlanPoints face{{begin, between(start_.top, end_.top, begin)},
                               {end, between(start_.top, end_.top, end)},
                               {end, between(start_.foot, end_.foot, end)},
@@ -103,17 +113,25 @@ private:
             ScenePoints corners;
             for (const PlanPoint& corner : ring)
                 corners.push_back(pointAt(corner.x, corner.y));
-            const ScenePoint middle = pointAt(meanPoint(ring).x, (slice.lower + slice.upper) / 2);
             scene_
-                .addFace(corners, color_, stroke, 0.5,
+                .addFace(corners, color_, hasSeabed() ? color_ : scaleColor(color_, 0.85), 0.5,
                          {.layer = SketchLayer::site,
                           .sublayer = slice.sublayer,
                           .order = 1,
-                          .depth = scene_.viewDepth(middle) - lead})
+                          .depth = depthOf(slice, meanPoint(ring).x)})
                 .item = id_;
         }
     }
 
+    double depthOf(const LevelSlice& slice, double fraction) const {
+        if (!hasSeabed())
+            return scene_.viewDepth(pointAt(fraction, (slice.lower + slice.upper) / 2));
+        // Before the slope that the relief has in place of the step.
+        return scene_.viewDepth(pointAt(fraction, slice.upper)) -
+               scene_.content().seabed.cell * scene_.camera().elevationCosine;
+    }
+
+    static double between(double a, double b, double t) { return a + (b - a) * t; }
     ScenePoint pointAt(double fraction, double elevation) const {
         return {from_.x + fraction * dx_, from_.y + fraction * dy_, elevation};
     }

@@ -6,6 +6,7 @@
 #include "Platform/NumberText.h"
 #include "Platform/RuntimeTypeName.h"
 #include "Platform/StackTrace.h"
+#include "Platform/TextEncoding.h"
 #include "Platform/ThreadName.h"
 #include "Platform/UniqueIdentifier.h"
 
@@ -230,4 +231,20 @@ TEST(Characters, normalisesToTheFourForms) {
         EXPECT_EQ(Platform::normalizedText(text, form), result);
     EXPECT_EQ(Platform::normalizedText({}, D), u"");
     EXPECT_EQ(Platform::normalizedText(longLigatures, KD).size(), 18 * longLigatures.size());
+}
+
+TEST(TextEncoding, readsTextsThatAreNotInUTF8) {
+    using Platform::textFromEncoding;
+    EXPECT_TRUE(Platform::isUTF8("M\u00fcller \ufffd"));
+    EXPECT_FALSE(Platform::isUTF8("M\xFCller"));
+    EXPECT_EQ(textFromEncoding("M\xFCller \x80", "windows-1252"), "M\u00fcller \u20ac");
+    EXPECT_EQ(textFromEncoding("\xFF", "US-ASCII"), std::nullopt);
+    EXPECT_EQ(textFromEncoding("a", "no such encoding"), std::nullopt);
+
+    // Longer than every buffer on the way.
+    const std::string latin(20000, '\xFC');
+    std::string text;
+    for (size_t i = 0; i < latin.size(); ++i)
+        text += "\u00fc";
+    EXPECT_EQ(textFromEncoding(latin, "ISO-8859-1"), text);
 }

@@ -5,9 +5,15 @@
 const char XML_MiniNode::className[] = "XML_MiniNode";
 
 PN<XML_MiniNode> XML_MiniNode::childNamed(const PN<XML_MiniNode>& node, const NN<BaseString>& name) {
-    const PN<BaseTypedArray<XML_MiniNode>> children = childrenNamed(node, name);
-    return BaseArray::count(children) == 1 ? BaseTypedArray<XML_MiniNode>::objectAtIndex(children, 0)
-                                           : nullptr;
+    PN<XML_MiniNode> found;
+    if (node)
+        for (const auto& child : BaseTypedArray<XML_MiniNode>::items(node->children_))
+            if (child->name_->isEqual(*name)) {
+                if (found)
+                    return nullptr;
+                found = child;
+            }
+    return found;
 }
 
 PN<BaseTypedArray<XML_MiniNode>> XML_MiniNode::childrenNamed(const PN<XML_MiniNode>& node,

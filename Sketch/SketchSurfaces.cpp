@@ -175,20 +175,17 @@ void SketchScene::renderBandSides(const DepthBand& band) {
             const double dx = q.x - p.x, dy = q.y - p.y, length = std::hypot(dx, dy);
             if (length < 1e-9)
                 continue;
-            const PlanPoint middle{(p.x + q.x) / 2, (p.y + q.y) / 2};
             PlanPoint normal{dy / length, -dx / length};
+            if (!facesViewer(normal.x, normal.y))
+                normal = {-normal.x, -normal.y};
+            if (!facesViewer(normal.x, normal.y))
+                continue;
+            const PlanPoint middle{(p.x + q.x) / 2, (p.y + q.y) / 2};
             const auto elevationAt = [&](double way) {
                 return elevationBeside(*this, {middle.x + way * normal.x, middle.y + way * normal.y});
             };
-            const double right = elevationAt(distance), left = elevationAt(-distance);
-            const bool endsAtRight = std::abs(right - band.level) >= 1e-6;
-            const bool endsAtLeft = std::abs(left - band.level) >= 1e-6;
-            if (endsAtRight == endsAtLeft)
-                continue;
-            if (endsAtLeft)
-                normal = {-normal.x, -normal.y};
-            const double foot = endsAtRight ? right : left;
-            if (!(foot < band.level) || !facesViewer(normal.x, normal.y))
+            const double foot = elevationAt(distance);
+            if (band.level - foot < 1e-6 || std::abs(elevationAt(-distance) - band.level) >= 1e-6)
                 continue;
             const SketchColor color = scaleColor(band.color, lightOnSide(normal.x, normal.y) * 0.15 + 0.8);
             for (const LevelSlice& slice : levelSlices(foot, band.level))

@@ -147,6 +147,11 @@ void SketchScene::renderPlanLayers() {
             renderShading();
         renderHitTargets(*this);
         renderContours();
+    } else if (content_.hasSeabed()) {
+        if (content_.seabed.look == SeabedLook::Smooth)
+            renderSeabedSurface();
+        else
+            renderSeabedBlocks();
     }
     if (options_.isIso() && content_.hasSeabed()) {
         if (content_.seabed.look == SeabedLook::Smooth)

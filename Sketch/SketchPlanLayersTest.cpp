@@ -18,7 +18,7 @@ public:
     Drawing(const std::string& items, const char* view, const std::string& frame = "")
         : scene_(parsed(R"({"id": "a", "frame": {"width": 100, "height": 80)" + frame + R"(}, "items": [)" +
                         items + "]}"),
-                 parsed(view), 800, 640, nullptr) {
+                 parsed(view), 800, 640, parsed(R"({"decorations": false})")) {
         scene_.render();
     }
 

@@ -141,6 +141,12 @@ std::string SketchScene::depthLabelText(double depth) const {
                            ->text());
 }
 
+std::string SketchScene::distanceLabelText(double metres) const {
+    return std::string((options_.isImperial ? BaseString::stringWithFormat("%.0f ft", metres / 0.3048)
+                                            : BaseString::stringWithFormat("%g m", metres))
+                           ->text());
+}
+
 void SketchScene::addArrowheads() {
     const size_t count = primitives_.size();
     for (size_t i = 0; i < count; ++i) {
@@ -200,7 +206,9 @@ void SketchScene::renderWaterSurface() {
 }
 
 NN<BaseDictionary> SketchScene::render() {
-    if (options_.kind != SketchViewKind::Profile) {
+    if (options_.kind == SketchViewKind::Profile) {
+        renderProfile();
+    } else {
         setupCamera();
         renderPlanLayers();
         renderLines();
@@ -209,6 +217,8 @@ NN<BaseDictionary> SketchScene::render() {
         renderPointItems();
         if (options_.isIso())
             renderWaterSurface();
+        if (options_.hasDecorations)
+            renderDecorations();
     }
     addSelectionHighlights();
     resolveLabelOverlaps();

@@ -176,6 +176,7 @@ public:
     SketchColor fillStyleColor(std::string_view kind, double depth,
                                const PN<BaseDictionary>& style = nullptr) const;
     std::string depthLabelText(double depth) const;         // "12 m" or "39 ft"
+    std::string distanceLabelText(double metres) const;     // "0.5 m" or "66 ft"
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
 
     // The list of shapes. References are valid until the next shape is added.

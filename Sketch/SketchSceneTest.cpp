@@ -102,7 +102,7 @@ TEST(SketchScene, writesShapesForTheHost) {
 }
 
 TEST(SketchScene, drawsASlateInGrey) {
-    SketchScene scene = sceneOf(R"({"theme": "slate"})");
+    SketchScene scene = sceneOf(R"({"theme": "slate"})", "{}", R"({"decorations": false})");
     for (const SketchColor color : {SketchColor{1, 0, 0}, SketchColor{0.5, 0.5, 0.5}, SketchColor{1, 1, 0.8}})
         scene.addPrimitive(makePolygonPrimitive({{0, 0, 1, 0, 1, 1}}, color),
                            {.layer = SketchLayer::decorations});

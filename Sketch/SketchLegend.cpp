@@ -1,0 +1,298 @@
+#include "Sketch/SketchScene.h"
+#include "Sketch/SketchSymbols.h"
+
+#include <algorithm>
+#include <array>
+
+// What explains the map, in the part of the canvas in view: the legend, the scale bar, the north arrow and,
+// in three dimensions, a ruler for depths.
+
+namespace {
+constexpr double margin = 12;
+constexpr double smallViewport = 480; // pixels, below which there is room for depths only
+constexpr size_t maximumSymbols = 12;
+constexpr DrawKey decorations{.layer = SketchLayer::decorations};
+
+// In the order of the legend.
+constexpr std::string_view symbolKinds[] = {
+    "mooring",    "shot_line",   "buoy",       "entry",        "exit",      "pick_up", "boat",
+    "current",    "hazard",      "anchor",     "swim_through", "cave",      "arch",    "wreck",
+    "lighthouse", "parking",     "ladder",     "flag",         "coral",     "fish",    "school",
+    "shark",      "whale_shark", "ray",        "manta",        "turtle",    "dolphin", "barracuda",
+    "moray",      "octopus",     "nudibranch", "seahorse",     "jellyfish", "crab",
+};
+
+// Where an entry stands: depths by themselves, then all others.
+constexpr double natureKey = 1000;
+constexpr double areaKey = 1500;
+constexpr double symbolKey = 2000;
+constexpr double routeKey = 3000;
+
+struct LegendEntry {
+    std::string label;
+    SketchColor color;
+    double key;
+    std::string_view symbol = {};
+};
+
+CanvasPath boxPath(double left, double top, double right, double bottom) {
+    return {left, top, right, top, right, bottom, left, bottom};
+}
+
+double characterCount(std::string_view text) {
+    return static_cast<double>(
+        std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xC0) != 0x80; }));
+}
+
+class Decorations {
+public:
+    explicit Decorations(SketchScene& scene)
+        : scene_(scene), content_(scene.content()), viewport_(scene.options().viewport),
+          textSize_(scene.options().textSize), smallSize_(0.85 * scene.options().textSize) {}
+
+    void render() {
+        renderLegend();
+        renderScaleBar();
+        renderNorthArrow();
+        if (scene_.options().isIso() && dictionaryBool(scene_.view(), "depth_ruler", true))
+            renderDepthRuler();
+    }
+
+private:
+    // The legend
+
+    std::vector<LegendEntry> entries() const {
+        std::vector<LegendEntry> entries = content_.hasSeabed() ? reliefEntries() : bandEntries();
+        for (const SketchArea& area : content_.natureAreas)
+            if (!area.kind.empty() && area.kind != "water")
+                addOnce(entries,
+                        {scene_.itemKindLabel(area.kind),
+                         scene_.fillStyleColor(area.kind, content_.bottomDepth, borrow(area.style.get())),
+                         areaKey});
+        std::stable_sort(entries.begin(), entries.end(),
+                         [](const LegendEntry& a, const LegendEntry& b) { return a.key < b.key; });
+
+        const bool isCompact = std::min(viewport_.width(), viewport_.height()) < smallViewport &&
+                               !dictionaryBool(scene_.renderOptions(), "full_legend", false);
+        if (isCompact)
+            keepSomeDepths(entries);
+        if (entries.size() == 1)
+            entries.clear();
+        if (!isCompact)
+            addSymbolsAndRoute(entries);
+        return entries;
+    }
+
+    std::vector<LegendEntry> reliefEntries() const {
+        std::vector<LegendEntry> entries;
+        const auto addDepth = [&](double depth) {
+            entries.push_back({scene_.depthLabelText(depth), scene_.depthColor(depth), depth});
+        };
+        const DepthRange range = content_.seabed.depthRange();
+        const std::vector<double> levels = seabedContourLevels(range.minimum, range.maximum);
+        for (size_t i = 0; i < levels.size(); i += std::max<size_t>(1, (levels.size() + 4) / 5))
+            addDepth(levels[i]);
+        if (levels.empty() || range.maximum - levels.back() >= 1)
+            addDepth(range.maximum);
+
+        std::array<bool, seabedNatureCount> isThere{};
+        for (const SeabedNature nature : content_.seabed.nature)
+            isThere[static_cast<size_t>(nature)] = true;
+        for (unsigned code = 1; code < seabedNatureCount; ++code) {
+            if (!isThere[code])
+                continue;
+            const NN<BaseString> kind = seabedNatureName(static_cast<SeabedNature>(code));
+            entries.push_back({scene_.itemKindLabel(kind->text()),
+                               scene_.fillStyleColor(kind->text(), 0.5 * range.maximum), natureKey + code});
+        }
+        return entries;
+    }
+
+    std::vector<LegendEntry> bandEntries() const {
+        std::vector<LegendEntry> entries;
+        const bool isOnPicture = scene_.options().isPlan() && !content_.backgroundFile.empty();
+        for (const DepthBand& band : content_.bands) {
+            if (band.isOpenWater && isOnPicture)
+                continue;
+            const bool hasKind = !band.kind.empty() && band.kind != "water";
+            addOnce(entries, {hasKind ? scene_.itemKindLabel(band.kind) : scene_.depthLabelText(band.depth()),
+                              band.color, band.depth()});
+        }
+        return entries;
+    }
+
+    static void addOnce(std::vector<LegendEntry>& entries, LegendEntry entry) {
+        if (std::none_of(entries.begin(), entries.end(),
+                         [&](const LegendEntry& other) { return other.label == entry.label; }))
+            entries.push_back(std::move(entry));
+    }
+
+    // At most four, the last one among them.
+    static void keepSomeDepths(std::vector<LegendEntry>& entries) {
+        std::erase_if(entries, [](const LegendEntry& entry) { return entry.key >= natureKey; });
+        while (entries.size() > 4) {
+            std::vector<LegendEntry> kept;
+            for (size_t i = 0; i < entries.size(); ++i)
+                if (i % 2 == 0 || i + 1 == entries.size())
+                    kept.push_back(std::move(entries[i]));
+            entries = std::move(kept);
+        }
+    }
+
+    void addSymbolsAndRoute(std::vector<LegendEntry>& entries) const {
+        size_t count = 0;
+        for (const std::string_view kind : symbolKinds)
+            if (count < maximumSymbols &&
+                std::any_of(content_.marks.begin(), content_.marks.end(), [&](const SketchMark& mark) {
+                    return mark.type == SketchMarkType::Symbol && mark.kind == kind;
+                })) {
+                entries.push_back({symbolLabel(kind), SketchColors::ink, symbolKey, kind});
+                ++count;
+            }
+        if (std::any_of(content_.lines.begin(), content_.lines.end(),
+                        [](const SketchLine& line) { return line.type == SketchLineType::Route; }))
+            entries.push_back(
+                {localizedOrFallback("BRIEFING_ROUTE"_S, "Route"), SketchColors::route, routeKey});
+    }
+
+    void renderLegend() {
+        const std::vector<LegendEntry> list = entries();
+        if (list.empty())
+            return;
+        const double rowHeight = 1.7 * smallSize_, swatchWidth = 1.6 * smallSize_;
+        const double left = viewport_.left + margin, top = viewport_.top + margin;
+        const auto rowsPerColumn =
+            static_cast<size_t>(std::max(4.0, std::floor(0.6 * viewport_.height() / rowHeight)));
+        const size_t columns = (list.size() + rowsPerColumn - 1) / rowsPerColumn;
+        const size_t rows = std::min(list.size(), rowsPerColumn);
+        double columnWidth = 0;
+        for (const LegendEntry& entry : list)
+            columnWidth = std::max(columnWidth, 0.55 * smallSize_ * characterCount(entry.label));
+        columnWidth += 1.5 * smallSize_ + swatchWidth;
+
+        SketchPrimitive& box = scene_.addPrimitive(
+            makePolygonPrimitive(
+                {boxPath(left - 6, top - 5, left + static_cast<double>(columns) * columnWidth + 1,
+                         top + static_cast<double>(rows) * rowHeight + 3)},
+                SketchColors::white),
+            decorations);
+        box.opacity = 0.9;
+        box.stroke = SketchColors::frame;
+        box.strokeWidth = 0.6;
+
+        for (size_t i = 0; i < list.size(); ++i) {
+            const double x = left + static_cast<double>(i / rowsPerColumn) * columnWidth;
+            const double y = top + static_cast<double>(i % rowsPerColumn) * rowHeight;
+            const double middle = y + 0.38 * rowHeight;
+            renderSwatch(list[i], x, y, middle, swatchWidth, rowHeight);
+            addText(x + swatchWidth + 0.5 * smallSize_, middle, list[i].label, smallSize_).anchor =
+                TextAnchor::Start;
+        }
+    }
+
+    void renderSwatch(const LegendEntry& entry, double x, double y, double middle, double width,
+                      double rowHeight) {
+        if (!entry.symbol.empty()) {
+            scene_.addPrimitives(drawSketchSymbol({.kind = entry.symbol,
+                                                   .x = x + width / 2,
+                                                   .y = middle,
+                                                   .size = 0.85 * rowHeight,
+                                                   .rotation = entry.symbol == "current" ? 90.0 : 0.0,
+                                                   .strength = 0.5}),
+                                 decorations);
+        } else if (entry.key == routeKey) {
+            addLine({x, middle, x + width, middle}, std::max(0.25 * textSize_, 2.0)).stroke = entry.color;
+        } else {
+            SketchPrimitive& box = scene_.addPrimitive(
+                makePolygonPrimitive({boxPath(x, y, x + width, y + 0.75 * rowHeight)}, entry.color),
+                decorations);
+            box.stroke = scaleColor(entry.color, 0.7);
+            box.strokeWidth = 0.5;
+        }
+    }
+
+    // The other decorations
+
+    void renderScaleBar() {
+        const double length = niceStep(0.22 * viewport_.width() / scene_.camera().scale);
+        const double width = length * scene_.camera().scale, height = std::max(0.4 * smallSize_, 3.0);
+        const double left = viewport_.left + margin, bottom = viewport_.bottom - margin;
+        for (const auto& [from, color] : {std::pair(0.0, SketchColors::ink), {0.5, SketchColors::white}}) {
+            SketchPrimitive& half =
+                scene_.addPrimitive(makePolygonPrimitive({boxPath(left + from * width, bottom - height,
+                                                                  left + (from + 0.5) * width, bottom)},
+                                                         color),
+                                    decorations);
+            half.stroke = SketchColors::ink;
+            half.strokeWidth = 0.8;
+        }
+        const double y = bottom - height - 0.7 * smallSize_;
+        addText(left, y, "0", smallSize_).halo = SketchColors::white;
+        addText(left + width, y, scene_.distanceLabelText(length), smallSize_).halo = SketchColors::white;
+    }
+
+    void renderNorthArrow() {
+        const double angle = scene_.screenBearing({content_.width / 2, content_.height / 2, 0},
+                                                  content_.isGeoreferenced ? -content_.bearing : 0);
+        const double x = viewport_.right - margin - 1.2 * textSize_;
+        const double y = viewport_.top + margin + 2.2 * textSize_;
+        for (SketchPrimitive& shape : drawSketchSymbol({.kind = "current",
+                                      .x = x,
+                                      .y = y,
+                                      .size = 2.2 * textSize_,
+                                      .rotation = angle,
+                                      .strength = 1})) {
+            shape.fill = SketchColors::ink;
+            scene_.addPrimitive(std::move(shape), decorations);
+        }
+        SketchPrimitive& north = addText(x + 1.9 * textSize_ * std::sin(radians(angle)),
+                                         y - 1.9 * textSize_ * std::cos(radians(angle)), "N", textSize_);
+        north.isBold = true;
+        north.halo = SketchColors::white;
+    }
+
+    // Along the corner of the frame that lies farthest to the right.
+    void renderDepthRuler() {
+        PlanPoint corner{0, 0};
+        for (const PlanPoint other :
+             {PlanPoint{content_.width, 0}, {content_.width, content_.height}, {0, content_.height}})
+            if (placeOf(other, 0).x > placeOf(corner, 0).x)
+                corner = other;
+
+        const double shift = 0.5 * textSize_, depth = content_.bottomDepth;
+        const ScreenPoint top = placeOf(corner, 0), bottom = placeOf(corner, depth);
+        addLine({top.x + shift, top.y, bottom.x + shift, bottom.y}, 0.6);
+        const double step = niceStep(0.25 * depth);
+        for (int i = 0; i * step <= depth + 1e-6; ++i) {
+            const ScreenPoint place = placeOf(corner, i * step);
+            addLine({place.x + shift, place.y, place.x + shift + 5, place.y}, 0.6);
+            SketchPrimitive& text =
+                addText(place.x + shift + 8, place.y, scene_.depthLabelText(i * step), 0.9 * smallSize_);
+            text.anchor = TextAnchor::Start;
+            text.halo = SketchColors::white;
+        }
+    }
+
+    ScreenPoint placeOf(PlanPoint point, double depth) const {
+        return scene_.projectPoint({point.x, point.y, -depth});
+    }
+    SketchPrimitive& addText(double x, double y, std::string text, double size) {
+        return scene_.addPrimitive(makeTextPrimitive(x, y, std::move(text), size, SketchColors::ink),
+                                   decorations);
+    }
+    SketchPrimitive& addLine(CanvasPath path, double width) {
+        return scene_.addPrimitive(makePolylinePrimitive(std::move(path), SketchColors::ink, width),
+                                   decorations);
+    }
+
+    SketchScene& scene_;
+    const SketchContent& content_;
+    const CanvasBox& viewport_;
+    const double textSize_;
+    const double smallSize_; // of the legend's texts
+};
+} // namespace
+
+void SketchScene::renderDecorations() {
+    Decorations(*this).render();
+}

@@ -1,0 +1,66 @@
+#include "Core/Utility/JSONTest.h"
+#include "Sketch/SketchScene.h"
+
+#include <gtest/gtest.h>
+
+namespace {
+// The texts of the decorations, in the order in which they are drawn.
+std::string legend(const std::string& items, const std::string& view, const std::string& options,
+                   double width, double height) {
+    SketchScene scene(
+        parsed(R"({"frame": {"width": 100, "height": 100, "bearing": 30}, "bottom": 10, "items": [)" + items +
+               "]}"),
+        parsed(view), width, height, parsed(options));
+    scene.setupCamera();
+    scene.renderDecorations();
+    std::string texts;
+    for (const SketchPrimitive& shape : scene.primitives())
+        if (shape.shape == SketchShape::Text)
+            texts += shape.text + "|";
+    return texts;
+}
+
+std::string depthAreas(int count) {
+    std::string items;
+    for (int i = 1; i <= count; ++i)
+        items += R"({"type": "area", "depth": )" + std::to_string(i) + R"(, "points": [[)" +
+                 std::to_string(i * 10) + ", 0], [" + std::to_string(i * 10 + 9) + ", 0], [" +
+                 std::to_string(i * 10) + ", 50]]},";
+    return items + "{}";
+}
+} // namespace
+
+TEST(SketchLegend, listsWhatTheMapShows) {
+    std::string symbols =
+        R"({"type": "route", "points": [[1, 1], [5, 5]]}, {"type": "symbol", "kind": "poi", "point": [1, 1]})";
+    std::string labels;
+    for (const char* kind : {"mooring", "shark", "ray", "manta", "turtle", "dolphin", "barracuda", "moray",
+                             "octopus", "nudibranch", "seahorse", "jellyfish", "crab"}) {
+        symbols += std::string(R"(,{"type": "symbol", "kind": ")") + kind + R"(", "point": [1, 1]})";
+        if (std::string_view(kind) != "crab") // the thirteenth
+            labels += symbolLabel(kind) + "|";
+    }
+    labels += localizedOrFallback("BRIEFING_ROUTE"_S, "Route");
+    const struct {
+        std::string items;
+        const char* options;
+        double width, height;
+        std::string expected;
+    } cases[] = {
+        // A slate has no relief, so the bands are those of the areas; the last one is the bottom.
+        {depthAreas(4), "{}", 800, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
+        {depthAreas(4), "{}", 400, 800, "1 m|3 m|10 m|0|20 m|N|"},
+        {depthAreas(5), "{}", 400, 800, "1 m|3 m|5 m|10 m|0|20 m|N|"},
+        {depthAreas(4), R"({"full_legend": true})", 400, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
+        {depthAreas(4), R"({"units": "imperial"})", 800, 800, "3 ft|7 ft|10 ft|13 ft|33 ft|0|66 ft|N|"},
+        {"{}", "{}", 800, 800, "0|20 m|N|"}, // one entry explains nothing
+        {symbols, "{}", 800, 800, labels + "|0|20 m|N|"},
+    };
+    for (const auto& [items, options, width, height, expected] : cases)
+        EXPECT_EQ(legend(items, R"({"theme": "slate"})", options, width, height), expected)
+            << items << options;
+    EXPECT_EQ(legend("{}", R"({"kind": "iso", "theme": "slate"})", "{}", 800, 800),
+              "0|20 m|N|0 m|2 m|4 m|6 m|8 m|10 m|");
+    EXPECT_EQ(legend("{}", R"({"kind": "iso", "theme": "slate", "depth_ruler": false})", "{}", 800, 800),
+              "0|20 m|N|");
+}

@@ -1,0 +1,394 @@
+#include "Core/Utility/BaseArray.h"
+#include "Sketch/ObjectFaces.h"
+#include "Sketch/SketchScene.h"
+#include "Sketch/SketchSymbols.h"
+
+#include <algorithm>
+
+// The site in section: the distance along a line across the page, the depth down the page. The view either
+// cuts the plan, along a route or any other line, or holds items of its own, drawn in distances and depths.
+
+namespace {
+constexpr int sampleCount = 401; // along the section
+constexpr double margin = 12;
+constexpr int32_t waterOrder = 3; // of the surface, above the ground
+
+struct Sample {
+    double distance;
+    PlanPoint point;
+    double elevation; // of the ground
+};
+
+// An item that was drawn into the section; its points are distances and depths.
+struct ProfileItem {
+    NN<BaseDictionary> item;
+    std::string id;
+    std::string type;
+    std::string kind;
+    PlanPoints points;
+};
+
+std::string textOf(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+    return text ? std::string(text->text()) : std::string();
+}
+
+class ProfileView {
+public:
+    explicit ProfileView(SketchScene& scene)
+        : scene_(scene), options_(scene.options()), content_(scene.content()), items_(readItems(scene)),
+          route_(findRoute()), section_(sectionLine()), length_(std::max(section_.length(), 0.001)) {
+        if (items_.empty())
+            measurePlan();
+        else
+            measureItems();
+
+        const double range = std::max(top_ - bottom_, 1.0);
+        const double wanted =
+            BaseDictionary::numberForKey(scene_.settingsWith("exaggeration"), "exaggeration", 0);
+        exaggeration_ = wanted > 0 ? std::min(wanted, 50.0) : std::clamp(0.35 * length_ / range, 1.0, 30.0);
+        bottom_ -= 0.08 * range;
+        left_ = 3.5 * options_.textSize + margin;
+        const double height = options_.height - margin - (2 * options_.textSize + margin);
+        const double span = (top_ - bottom_) * exaggeration_;
+        scale_ = std::max(std::min(height / span, (options_.width - left_ - margin) / length_), 1e-6);
+        upper_ = (height - span * scale_) / 2 + margin;
+    }
+
+    double exaggeration() const { return exaggeration_; }
+    double scale() const { return scale_; }
+
+    void render() {
+        renderWater();
+        if (items_.empty()) {
+            renderGround();
+            for (const SketchLine& line : content_.lines)
+                if (line.type == SketchLineType::Wall)
+                    renderWall(line);
+            for (const SketchObject& object : content_.objects)
+                renderObject(object);
+            for (const SketchLine& line : content_.lines)
+                if (line.type == SketchLineType::Route)
+                    renderRoute(line);
+            for (const SketchMark& mark : content_.marks)
+                renderMark(mark);
+        } else {
+            for (const ProfileItem& item : items_)
+                renderItem(item);
+        }
+        if (options_.hasDecorations)
+            renderDecorations();
+    }
+
+private:
+    // What is shown
+
+    static std::vector<ProfileItem> readItems(const SketchScene& scene) {
+        std::vector<ProfileItem> items;
+        const PN<BaseArray> list = BaseDictionary::arrayForKey(scene.settingsWith("items"), "items");
+        for (const NN<BaseDictionary>& item : BaseArray::dictionaries(list)) {
+            PlanPoints points = planPoints(parseSketchPoints(item, "points"));
+            if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+                points.push_back(*point);
+            if (!points.empty())
+                items.push_back({item, textOf(item, "id"), textOf(item, "type"), textOf(item, "kind"),
+                                 std::move(points)});
+        }
+        return items;
+    }
+
+    // The route that the section follows; null without one.
+    const SketchLine* findRoute() const {
+        const std::string id = textOf(scene_.settingsWith("route"), "route");
+        const auto route =
+            std::find_if(content_.lines.rbegin(), content_.lines.rend(), [&](const SketchLine& line) {
+                return !id.empty() && line.id == id && line.type == SketchLineType::Route &&
+                       line.points.size() >= 2;
+            });
+        return route == content_.lines.rend() ? nullptr : &*route;
+    }
+
+    MeasuredPolyline sectionLine() const {
+        if (route_)
+            return MeasuredPolyline(planPoints(route_->points));
+        PlanPoints ends{{0, content_.height / 2}, {content_.width, content_.height / 2}};
+        const PN<BaseArray> given = BaseDictionary::arrayForKey(scene_.settingsWith("section"), "section");
+        if (BaseArray::count(given) >= 2)
+            for (uint32_t i = 0; i < 2; ++i)
+                if (const auto point = parseSketchPoint(BaseArray::objectAtIndex(given, i)))
+                    ends[i] = *point;
+        return MeasuredPolyline(std::move(ends));
+    }
+
+    void measurePlan() {
+        bottom_ = -content_.bottomDepth;
+        for (int i = 0; i < sampleCount; ++i) {
+            const double distance = i * length_ / (sampleCount - 1);
+            const PlanPoint point = interpolateAlongPolyline(section_, distance);
+            samples_.push_back({distance, point, scene_.groundElevation(point)});
+            top_ = std::max(top_, samples_.back().elevation);
+            bottom_ = std::min(bottom_, samples_.back().elevation);
+        }
+        for (const SketchObject& object : content_.objects)
+            top_ = std::max(top_, object.height - object.depth);
+    }
+
+    void measureItems() {
+        length_ = std::max(BaseDictionary::numberForKey(scene_.settingsWith("length"), "length", 0), 1.0);
+        for (const ProfileItem& item : items_)
+            for (const PlanPoint point : item.points) {
+                length_ = std::max(length_, point.x);
+                top_ = std::max(top_, -point.y);
+                bottom_ = std::min(bottom_, -point.y);
+            }
+    }
+
+    // From the section to the canvas
+
+    double x(double distance) const { return distance * scale_ + left_; }
+    double y(double elevation) const { return (top_ - elevation) * exaggeration_ * scale_ + upper_; }
+    CanvasPath boxPath(double from, double to, double upper, double lower) const {
+        return {x(from), y(upper), x(to), y(upper), x(to), y(lower), x(from), y(lower)};
+    }
+    CanvasPath pathOf(const PlanPoints& distancesAndElevations) const {
+        CanvasPath path;
+        for (const PlanPoint point : distancesAndElevations)
+            path.insert(path.end(), {x(point.x), y(point.y)});
+        return path;
+    }
+
+    SketchPrimitive& add(SketchPrimitive shape, int32_t order, std::string item = {}) {
+        shape.item = std::move(item);
+        return scene_.addPrimitive(std::move(shape), {.layer = SketchLayer::site, .order = order});
+    }
+
+    void renderWater() {
+        constexpr SketchColor water{0.8965, 0.96, 0.9812};
+        scene_.addPrimitive(makePolygonPrimitive({boxPath(0, length_, 0, bottom_)}, water),
+                            {.layer = SketchLayer::paper});
+        add(makePolylinePrimitive({x(0), y(0), x(length_), y(0)}, colorFromRGB24(0x74C0FC), 1.5), waterOrder);
+    }
+
+    // Items drawn into the section
+
+    void renderItem(const ProfileItem& item) {
+        PlanPoints points;
+        for (const PlanPoint point : item.points)
+            points.push_back({point.x, -point.y});
+        CanvasPath path = pathOf(points);
+        const PN<BaseDictionary> style = BaseDictionary::dictionaryForKey(item.item, "style");
+        const bool isRoute = item.type == "route";
+        if (item.type == "area" && points.size() >= 3) {
+            const SketchColor fill = scene_.fillStyleColor(
+                item.kind.empty() ? std::string_view("rock") : item.kind, content_.bottomDepth, style);
+            SketchPrimitive area = makePolygonPrimitive({std::move(path)}, fill);
+            area.stroke = scaleColor(fill, 0.7);
+            area.strokeWidth = 1;
+            add(std::move(area), 1, item.id);
+        } else if ((isRoute || item.type == "shape" || item.type == "contour") && points.size() >= 2) {
+            SketchPrimitive line = makePolylinePrimitive(
+                std::move(path),
+                colorOption(style, "stroke", isRoute ? SketchColors::route : SketchColors::ink),
+                isRoute ? routeWidth() : 1.5);
+            line.hasArrowAtEnd = isRoute;
+            add(std::move(line), 2, item.id);
+        } else if (item.type == "symbol") {
+            scene_.addPrimitives(
+                drawSketchSymbol({.kind = item.kind,
+                                  .x = path[0],
+                                  .y = path[1],
+                                  .size = 1.7 * options_.textSize,
+                                  .rotation = BaseDictionary::numberForKey(item.item, "rotation", 0),
+                                  .number = BaseDictionary::intForKey(item.item, "n"),
+                                  .strength = BaseDictionary::numberForKey(item.item, "strength", 0),
+                                  .item = item.id}),
+                {.layer = SketchLayer::site, .order = 3});
+        } else if (item.type == "label") {
+            addLabel(path[0], path[1], textOf(item.item, "text"), item.id);
+        }
+    }
+
+    // What the section cuts or comes near to
+
+    void renderGround() {
+        const bool isSmooth = content_.hasSeabed() && content_.seabed.look == SeabedLook::Smooth;
+        PlanPoints line;
+        for (const Sample& sample : samples_) {
+            if (!isSmooth && !line.empty() && line.back().y != sample.elevation)
+                line.push_back({sample.distance, line.back().y}); // a step
+            line.push_back({sample.distance, sample.elevation});
+        }
+        const SketchColor color = profileGroundColor(options_.theme);
+        const CanvasPath outline = pathOf(line);
+        CanvasPath ground = outline;
+        ground.insert(ground.end(), {x(length_), y(bottom_), x(0), y(bottom_)});
+        add(makePolygonPrimitive({std::move(ground)}, color), 0);
+        add(makePolylinePrimitive(outline, scaleColor(color, 0.55), 1.5), 1);
+    }
+
+    void renderWall(const SketchLine& wall) {
+        const double halfWidth = std::max(3 / scale_, 1.5);
+        for (size_t j = 1; j < wall.points.size(); ++j)
+            for (size_t i = 1; i < section_.points.size(); ++i) {
+                const PlanPoint &a = wall.points[j - 1], &b = wall.points[j];
+                const PlanPoint &c = section_.points[i - 1], &d = section_.points[i];
+                const PlanPoint along{b.x - a.x, b.y - a.y}, across{d.x - c.x, d.y - c.y},
+                    way{c.x - a.x, c.y - a.y};
+                const double denominator = along.x * across.y - along.y * across.x;
+                if (std::abs(denominator) < 1e-12)
+                    continue;
+                const double t = (way.x * across.y - way.y * across.x) / denominator;
+                const double u = (way.x * along.y - way.y * along.x) / denominator;
+                if (!(t >= 0 && t <= 1 && u >= 0 && u <= 1))
+                    continue;
+                const double distance = std::lerp(section_.distances[i - 1], section_.distances[i], u);
+                const WallExtent from = wall.wallExtentAt(j - 1), to = wall.wallExtentAt(j);
+                add(makePolygonPrimitive(
+                        {boxPath(distance - halfWidth, distance + halfWidth, std::lerp(from.top, to.top, t),
+                                 std::lerp(from.foot, to.foot, t))},
+                        themedColor(options_.theme, SketchColors::stone)),
+                    2, wall.id);
+            }
+    }
+
+    void renderObject(const SketchObject& object) {
+        const BoundedPolygon outline(outlineOf(object));
+        const auto isInside = [&](const Sample& sample) {
+            return pointInBoundedPolygon(outline, sample.point);
+        };
+        const auto first = std::find_if(samples_.begin(), samples_.end(), isInside);
+        if (first == samples_.end())
+            return;
+        const auto last = std::find_if(samples_.rbegin(), samples_.rend(), isInside);
+        const SketchColor color = themedColor(options_.theme, object.kind == "hull" ? colorFromRGB24(0x8B5A3C)
+                                                                                    : SketchColors::stone);
+        SketchPrimitive shape = makePolygonPrimitive(
+            {boxPath(first->distance, last->distance, object.height - object.depth, -object.depth)}, color);
+        shape.stroke = scaleColor(color, 0.6);
+        add(std::move(shape), 2, object.id);
+    }
+
+    PlanPoints outlineOf(const SketchObject& object) const {
+        PlanPoints outline;
+        for (const ObjectFace& face : buildObjectFaces(object, options_.theme))
+            if (face.points.size() >= 5) {
+                for (const ScenePoint& point : face.points)
+                    outline.push_back({point.x, point.y});
+                return outline;
+            }
+        const double sine = std::sin(radians(object.heading)), cosine = std::cos(radians(object.heading));
+        const double a = object.length / 2, b = object.width / 2;
+        for (const PlanPoint corner : {PlanPoint{a, b}, {a, -b}, {-a, -b}, {-a, b}})
+            outline.push_back(object.point + PlanPoint{corner.y * cosine + corner.x * sine,
+                                                       corner.x * cosine - corner.y * sine});
+        return outline;
+    }
+
+    void renderRoute(const SketchLine& route) {
+        const MeasuredPolyline own(planPoints(route.points));
+        PlanPoints points;
+        for (size_t i = 0; i < route.points.size(); ++i) {
+            const SketchPoint& point = route.points[i];
+            const auto distance = &route == route_ ? std::optional(own.distances[i]) : distanceNear(point);
+            if (distance)
+                points.push_back(
+                    {*distance, std::isnan(point.depth) ? scene_.surfaceElevation(point) + 1 : -point.depth});
+        }
+        if (points.size() < 2)
+            return;
+        SketchPrimitive line = makePolylinePrimitive(pathOf(points), SketchColors::route, routeWidth());
+        line.hasArrowAtEnd = route.hasArrows;
+        add(std::move(line), 3, route.id);
+    }
+
+    void renderMark(const SketchMark& mark) {
+        const auto distance = distanceNear(mark.point);
+        if (!distance)
+            return;
+        if (mark.type == SketchMarkType::Symbol) {
+            const double elevation = mark.hasDepth() ? -mark.depth : scene_.surfaceElevation(mark.point);
+            scene_.addPrimitives(drawSketchSymbol({.kind = mark.kind,
+                                                   .x = x(*distance),
+                                                   .y = y(elevation) - options_.textSize,
+                                                   .size = 1.5 * options_.textSize,
+                                                   .number = mark.number,
+                                                   .strength = mark.strength,
+                                                   .item = mark.id}),
+                                 {.layer = SketchLayer::site, .order = 4});
+        } else if (mark.type == SketchMarkType::Label && mark.anchor.empty()) {
+            const double elevation = mark.hasDepth() ? -mark.depth : scene_.groundElevation(mark.point);
+            addLabel(x(*distance), y(elevation) - 1.2 * options_.textSize, mark.text, mark.id);
+        }
+    }
+
+    // Where along the section a point of the plan belongs; none when it lies too far from it.
+    std::optional<double> distanceNear(PlanPoint point) const {
+        const PolylinePosition position = nearestOnPolyline(section_, point);
+        if (position.distance > std::max(0.15 * length_, 10.0))
+            return std::nullopt;
+        return position.along;
+    }
+
+    double routeWidth() const { return std::max(0.25 * options_.textSize, 2.0); }
+    void addLabel(double labelX, double labelY, std::string text, std::string item) {
+        scene_.addLabel({.x = labelX,
+                         .y = labelY,
+                         .text = std::move(text),
+                         .size = options_.textSize,
+                         .item = std::move(item),
+                         .isBold = true});
+    }
+
+    // The axis of depths and the scale bar
+
+    void renderDecorations() {
+        constexpr DrawKey key{.layer = SketchLayer::decorations};
+        const auto addLine = [&](CanvasPath path, double width) {
+            scene_.addPrimitive(makePolylinePrimitive(std::move(path), SketchColors::ink, width), key);
+        };
+        const auto addText = [&](double textX, double textY, std::string text, TextAnchor anchor) {
+            SketchPrimitive label =
+                makeTextPrimitive(textX, textY, std::move(text), 0.8 * options_.textSize, SketchColors::ink);
+            label.anchor = anchor;
+            scene_.addPrimitive(std::move(label), key);
+        };
+
+        const double axis = x(0) - 4;
+        addLine({axis, y(0), axis, y(bottom_)}, 1.2);
+        const double step = niceStep(std::max(-bottom_, 1.0) / 5);
+        for (int i = 0; - i * step >= bottom_ - 1e-6; ++i) {
+            const double tick = y(-i * step);
+            addLine({axis - 4, tick, axis, tick}, 1.2);
+            addText(axis - 6, tick, scene_.depthLabelText(i * step), TextAnchor::End);
+        }
+
+        const double bar = niceStep(0.25 * length_), base = options_.viewport.bottom - margin;
+        addLine({x(0), base - 4, x(0), base, x(bar), base, x(bar), base - 4}, 1.5);
+        addText(x(bar / 2), base - 0.8 * options_.textSize, scene_.distanceLabelText(bar),
+                TextAnchor::Middle);
+    }
+
+    SketchScene& scene_;
+    const SketchOptions& options_;
+    const SketchContent& content_;
+    const std::vector<ProfileItem> items_; // without any the plan is cut
+    const SketchLine* const route_;
+    const MeasuredPolyline section_;
+    std::vector<Sample> samples_;
+
+    double length_;  // metres
+    double top_ = 0; // elevations
+    double bottom_ = 0;
+    double exaggeration_ = 1;
+    double scale_ = 1; // pixels per metre
+    double left_ = 0;  // where the section begins on the canvas
+    double upper_ = 0;
+};
+} // namespace
+
+void SketchScene::renderProfile() {
+    ProfileView profile(*this);
+    camera_.exaggeration = profile.exaggeration();
+    camera_.scale = profile.scale();
+    profile.render();
+}

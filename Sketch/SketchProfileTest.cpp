@@ -1,0 +1,94 @@
+#include "Core/Utility/JSONTest.h"
+#include "Sketch/SketchScene.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+
+namespace {
+// A site of 100 × 80 m, 20 m deep, with a plateau from 40 to 60 m and what the case adds, cut from west to
+// east.
+class Profile {
+public:
+    Profile(const std::string& items, const std::string& view)
+        : scene_(parsed(R"({"frame": {"width": 100, "height": 80}, "bottom": 20, "theme": "slate", "items": [
+                            {"type": "area", "depth": 8, "points": [[40, 0], [60, 0], [60, 80], [40, 80]]})" +
+                        items + "]}"),
+                 parsed(R"({"kind": "profile")" + view + "}"), 1000, 600, nullptr) {
+        scene_.render();
+        const auto water =
+            std::find_if(scene_.primitives().begin(), scene_.primitives().end(),
+                         [](const auto& shape) { return shape.key.layer == SketchLayer::paper; });
+        left_ = water->paths[0][0];
+        surface_ = water->paths[0][1];
+    }
+
+    // What an item looks like in metres along the section and down from the surface: "10 0, 20 5".
+    std::string item(const char* id) const {
+        std::string text;
+        for (const SketchPrimitive& shape : scene_.primitives())
+            if (shape.item == id && !shape.paths.empty() && !shape.hasArrowAtEnd)
+                for (size_t i = 0; i + 1 < shape.paths[0].size(); i += 2) {
+                    const double x = (shape.paths[0][i] - left_) / scene_.camera().scale;
+                    const double y = (shape.paths[0][i + 1] - surface_) / scene_.camera().scale /
+                                     scene_.camera().exaggeration;
+                    text += (text.empty() ? "" : ", ") + std::to_string(std::lround(x)) + " " +
+                            std::to_string(std::lround(y));
+                }
+        return text;
+    }
+    std::string texts() const {
+        std::string texts;
+        for (const SketchPrimitive& shape : scene_.primitives())
+            if (shape.shape == SketchShape::Text)
+                texts += shape.text + "|";
+        return texts;
+    }
+    const SketchCamera& camera() const { return scene_.camera(); }
+
+private:
+    SketchScene scene_;
+    double left_ = 0;
+    double surface_ = 0;
+};
+} // namespace
+
+TEST(SketchProfile, showsWhatTheSectionCuts) {
+    const struct {
+        const char* item;
+        const char* view;
+        const char* expected;
+    } cases[] = {
+        {R"("type": "wall", "points": [[30, 0, 4, 12], [30, 80, 8, 16]])", "", "29 6, 32 6, 32 14, 29 14"},
+        {R"("type": "wall", "points": [[10, 40], [90, 40]])", "", ""}, // runs along the section
+        {R"("type": "route", "arrows": false, "points": [[10, 40, 3], [50, 45], [90, 40]])", "",
+         "10 3, 50 7, 90 19"},
+        {R"("type": "route", "arrows": false, "points": [[10, 40, 3], [50, 79, 5], [90, 40, 7]])", "",
+         "10 3, 90 7"}, // too far off
+        {R"("type": "route", "arrows": false, "points": [[10, 0, 3], [10, 50, 9]])", R"(, "route": "x")",
+         "0 3, 50 9"},
+        {R"("type": "route", "arrows": false, "points": [[15, 40, 3], [30, 40, 9]])",
+         R"(, "route": "none", "section": [[20, 40], [60, 40]])", "0 3, 10 9"},
+        {R"("type": "object", "kind": "box", "point": [80, 40], "length": 10, "width": 4, "height": 5)", "",
+         "78 15, 82 15, 82 20, 78 20"},
+        {R"("type": "object", "kind": "box", "point": [80, 70], "length": 10, "width": 4)", "", ""},
+    };
+    for (const auto& [item, view, expected] : cases)
+        EXPECT_EQ(Profile(std::string(R"(, {"id": "x", )") + item + "}", view).item("x"), expected)
+            << item << view;
+}
+
+TEST(SketchProfile, drawsItemsOfItsOwn) {
+    const Profile profile("", R"(, "length": 40, "items": [
+        {"type": "area", "id": "ledge", "points": [[0, 12], [30, 12], [30, 18], [0, 18]]},
+        {"type": "label", "text": "Ledge", "point": [10, 10]}, {"type": "label", "point": [10, 10]},
+        {"type": "shape", "id": "nothing", "points": [[1e9, 5], "x"]}])");
+    EXPECT_EQ(profile.item("ledge"), "0 12, 30 12, 30 18, 0 18");
+    EXPECT_EQ(profile.item("nothing"), "");
+    EXPECT_EQ(profile.texts(), "Ledge|0 m|2 m|4 m|6 m|8 m|10 m|12 m|14 m|16 m|18 m|10 m|");
+}
+
+TEST(SketchProfile, limitsTheExaggeration) {
+    EXPECT_EQ(Profile("", R"(, "exaggeration": 80)").camera().exaggeration, 50);
+    EXPECT_DOUBLE_EQ(Profile("", R"(, "exaggeration": -1)").camera().exaggeration, 0.35 * 100 / 20);
+}

@@ -1,5 +1,6 @@
 #include "Start/HalcyraInterface.h"
 
+#include "Briefings/DiveBriefingsTarget.h"
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "DiveComputers/DiveComputerTarget.h"
@@ -27,4 +28,5 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<DiveDayTarget>());
     manager->registerTarget(makeObject<DiveLogTarget>());
     manager->registerTarget(makeObject<TidesTarget>());
+    manager->registerTarget(makeObject<DiveBriefingsTarget>());
 }

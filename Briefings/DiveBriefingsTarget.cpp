@@ -1,0 +1,5 @@
+#include "Briefings/DiveBriefingsTarget.h"
+
+void DiveBriefingsTarget::registerAPIs() {
+    addSketchVerbs();
+}

@@ -1,0 +1,330 @@
+#include "Briefings/DiveBriefingsTarget.h"
+#include "Sketch/SeabedBrush.h"
+#include "Sketch/SeabedTemplates.h"
+#include "Sketch/SketchChecks.h"
+#include "Sketch/SketchScene.h"
+#include "Sketch/StrokeShapes.h"
+
+#include <algorithm>
+
+// These store nothing: a verb that changes a sketch answers the changed one. What doesn't pass the checks, or
+// lies out of range, is refused as a whole.
+
+namespace {
+constexpr uint32_t maximumPoints = 10'000;
+constexpr double greatestCoordinate = 100'000; // m
+
+double number(const ApiHandlerContext& context, KeyRef key, double defaultValue = NAN) {
+    return BaseDictionary::numberForKey(context.parameters, key, defaultValue,
+                                        BaseObject::NumberTexts::Accept);
+}
+
+bool isWithin(double value, double minimum, double maximum) {
+    return value >= minimum && value <= maximum; // NaN is not
+}
+
+// Points from the host
+
+// The first two numbers of an element, NaN for what is none; nothing for an element that is no pair.
+std::optional<PlanPoint> pairOf(const PN<BaseObject>& element) {
+    const PN<BaseArray> array = asBaseArray(element);
+    if (BaseArray::count(array) < 2)
+        return std::nullopt;
+    const auto coordinate = [&](uint32_t index) {
+        return BaseObject::doubleValue(asBaseNumber(BaseArray::objectAtIndex(array, index)));
+    };
+    return PlanPoint{coordinate(0), coordinate(1)};
+}
+
+PN<BaseArray> pointsOf(const ApiHandlerContext& context) {
+    return BaseDictionary::arrayForKey(context.parameters, "points");
+}
+
+// Null for no list or for one that is too long.
+PN<BaseArray> limitedPoints(const ApiHandlerContext& context) {
+    const PN<BaseArray> points = pointsOf(context);
+    return BaseArray::count(points) <= maximumPoints ? points : nullptr;
+}
+
+// Those that can be used; the others are left out.
+PlanPoints usablePoints(const PN<BaseArray>& list) {
+    PlanPoints points;
+    for (const auto& element : BaseArray::items(list)) {
+        const auto pair = pairOf(element);
+        if (pair && points.size() < maximumPoints && std::abs(pair->x) <= greatestCoordinate &&
+            std::abs(pair->y) <= greatestCoordinate)
+            points.push_back(*pair);
+    }
+    return points;
+}
+
+double clampedCoordinate(double value) {
+    return std::clamp(value, -greatestCoordinate, greatestCoordinate);
+}
+
+// The sketch of a request
+
+// A copy that the verb may change, with its relief, if any. Only its own keys are copied.
+struct SketchParameter {
+    explicit SketchParameter(const ApiHandlerContext& context) {
+        const PN<BaseDictionary> given = BaseDictionary::dictionaryForKey(context.parameters, "sketch");
+        if (!given)
+            return;
+        const auto errors = makeObject<BaseDictionary>();
+        validateSketch(given, "", errors, &seabed);
+        if (BaseDictionary::count(errors) == 0)
+            sketch = makeObject<BaseDictionary>(CopyMode::Shared, *given);
+    }
+    explicit operator bool() const { return static_cast<bool>(sketch); }
+
+    // A new relief, made from the sketch. It takes the place of the areas with a depth.
+    void makeSeabed(double cell, SeabedLook look, double step) {
+        seabed = SeabedGrid::makeFromSketch(sketch, cell);
+        seabed->look = look;
+        seabed->step = step;
+        const auto items = makeObject<BaseArray>();
+        for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"))) {
+            const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));
+            if (!(type && type->text() == "area" && BaseDictionary::objectForKey(item, "depth")))
+                items->addObject(item);
+        }
+        sketch->setObjectForKey(items, "items");
+    }
+    void makeSeabedIfMissing() {
+        if (!seabed)
+            makeSeabed(0, SeabedLook::Smooth, 1);
+    }
+
+    void answer(const ApiHandlerContext& context) const {
+        sketch->setObjectForKey(seabed->encode(), "seabed");
+        context.answer->setObjectForKey(sketch, "sketch");
+    }
+
+    Owned<BaseDictionary> sketch; // null when the request has none, or one that doesn't pass the checks
+    std::optional<SeabedGrid> seabed;
+};
+
+// Drawing and finding
+
+struct Canvas {
+    explicit Canvas(const ApiHandlerContext& context)
+        : width(number(context, "width", 0)), height(number(context, "height", 0)),
+          view(BaseDictionary::dictionaryForKey(context.parameters, "view")),
+          options(BaseDictionary::dictionaryForKey(context.parameters, "options")) {}
+    bool isValid() const { return isWithin(width, 16, 16384) && isWithin(height, 16, 16384); }
+
+    double width;
+    double height;
+    PN<BaseDictionary> view;
+    PN<BaseDictionary> options;
+};
+
+PN<BaseDictionary> drawScene(const ApiHandlerContext& context) {
+    const PN<BaseDictionary> sketch = BaseDictionary::dictionaryForKey(context.parameters, "sketch");
+    const Canvas canvas(context);
+    if (!sketch || !canvas.isValid())
+        return nullptr;
+    const auto errors = makeObject<BaseDictionary>();
+    validateSketch(sketch, "", errors);
+    if (BaseDictionary::count(errors) > 0)
+        return nullptr;
+    return renderSketchScene(sketch.nonNull(), canvas.view, canvas.width, canvas.height, canvas.options);
+}
+
+void scene(ApiHandlerContext& context) {
+    const PN<BaseDictionary> drawing = drawScene(context);
+    if (!drawing)
+        return context.rejectParameters();
+    context.result = drawing;
+}
+
+void hitTest(ApiHandlerContext& context) {
+    const double x = number(context, "x"), y = number(context, "y");
+    const PN<BaseDictionary> drawing = std::isnan(x) || std::isnan(y) ? nullptr : drawScene(context);
+    if (!drawing)
+        return context.rejectParameters();
+    context.answer->setObjectForKey(hitTestScenePrimitives(drawing, x, y, number(context, "tolerance", 8)),
+                                    "item");
+}
+
+void locate(ApiHandlerContext& context) {
+    const SketchParameter parameter(context);
+    const PN<BaseArray> points = limitedPoints(context);
+    const Canvas canvas(context);
+    if (!parameter || !points || !canvas.isValid())
+        return context.rejectParameters();
+    std::vector<double> coordinates;
+    for (const auto& element : BaseArray::items(points)) {
+        const PlanPoint pair = pairOf(element).value_or(PlanPoint{NAN, NAN});
+        coordinates.insert(coordinates.end(), {pair.x, pair.y});
+    }
+    context.answer->setObjectForKey(locateScenePoints(parameter.sketch, canvas.view, canvas.width,
+                                                      canvas.height, coordinates, canvas.options),
+                                    "points");
+}
+
+void depthAt(ApiHandlerContext& context) {
+    const SketchParameter parameter(context);
+    const PN<BaseArray> points = limitedPoints(context);
+    if (!parameter || !points)
+        return context.rejectParameters();
+    std::vector<double> coordinates; // a pair for each element, so that the answer lines up with the request
+    for (const auto& element : BaseArray::items(points)) {
+        const PlanPoint pair = pairOf(element).value_or(PlanPoint{0, 0});
+        for (const double coordinate : {pair.x, pair.y})
+            coordinates.push_back(std::isnan(coordinate) ? 0 : clampedCoordinate(coordinate));
+    }
+    context.answer->setObjectForKey(SketchScene::depthsAt(parameter.sketch, coordinates), "depths");
+}
+
+void depthRange(ApiHandlerContext& context) {
+    SketchParameter parameter(context);
+    if (!parameter)
+        return context.rejectParameters();
+    double lowest = INFINITY, greatest = -INFINITY;
+    const auto include = [&](double depth) {
+        if (depth >= 0) {
+            lowest = std::min(lowest, depth);
+            greatest = std::max(greatest, depth);
+        }
+    };
+    const auto includeKey = [&](const PN<BaseDictionary>& dictionary, KeyRef key) {
+        include(BaseDictionary::numberForKey(dictionary, key, NAN, BaseObject::NumberTexts::Accept));
+    };
+    if (parameter.seabed) {
+        parameter.seabed->applySketchItems(parameter.sketch);
+        std::ranges::for_each(parameter.seabed->depths, include);
+    } else {
+        for (const auto& item :
+             BaseArray::dictionaries(BaseDictionary::arrayForKey(parameter.sketch, "items"))) {
+            const std::string_view type = asBaseString(BaseDictionary::objectForKey(item, "type"))->text();
+            if (type == "area" || type == "depth" || type == "contour" || type == "wall") {
+                includeKey(item, "depth");
+                includeKey(item, "bottom");
+            }
+        }
+        includeKey(parameter.sketch, "bottom");
+    }
+    if (lowest <= greatest)
+        context.answer->setObjectsForKeys(
+            {{"min", std::round(2 * lowest) / 2}, {"max", std::round(2 * greatest) / 2}});
+}
+
+// Making and changing
+
+void newSketch(ApiHandlerContext& context) {
+    const double width = number(context, "width", 200), height = number(context, "height", 200);
+    if (!isWithin(width, 1, 20000) || !isWithin(height, 1, 20000))
+        return context.rejectParameters();
+    context.answer->setObjectForKey(makeNewSketch(width, height), "sketch");
+}
+
+void makeSeabed(ApiHandlerContext& context) {
+    SketchParameter parameter(context);
+    const double cell = number(context, "cell", 0), step = number(context, "step", 1);
+    if (!parameter || !(cell == 0 || isWithin(cell, 0.5, 100)) || !isWithin(step, 0.5, 5))
+        return context.rejectParameters();
+    const PN<BaseString> look = asBaseString(BaseDictionary::objectForKey(context.parameters, "look"));
+    parameter.makeSeabed(cell, valueNamed(look, SeabedLook::Blocks), step);
+    parameter.answer(context);
+}
+
+void applySeabedTemplate(ApiHandlerContext& context) {
+    SketchParameter parameter(context);
+    const PN<BaseString> name = asBaseString(BaseDictionary::objectForKey(context.parameters, "template"));
+    if (!parameter || !name)
+        return context.rejectParameters();
+    parameter.makeSeabedIfMissing();
+    const auto changed = parameter.seabed->applyTemplate(
+        name, BaseDictionary::dictionaryForKey(context.parameters, "parameters"),
+        usablePoints(pointsOf(context)));
+    if (!changed)
+        return context.rejectParameters();
+    parameter.answer(context);
+    context.answer->setObjectForKey(*changed, "changed");
+}
+
+// None when the brush doesn't know what to do.
+std::optional<SeabedStroke> readStroke(const ApiHandlerContext& context) {
+    const auto brush =
+        seabedBrushFromName(asBaseString(BaseDictionary::objectForKey(context.parameters, "op")));
+    SeabedStroke stroke{
+        .points = usablePoints(limitedPoints(context)),
+        .radius = number(context, "radius", 0),
+        .depth = number(context, "depth"),
+        .amount = std::clamp(number(context, "amount", 1), 0.0, 100.0),
+        .strength = std::clamp(number(context, "strength", 0.5), 0.0, 1.0),
+    };
+    const bool hasDepth = !std::isnan(stroke.depth);
+    if (!brush || stroke.points.empty() || !isWithin(stroke.radius, 0, 20000) ||
+        (hasDepth && !isWithin(stroke.depth, SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth)))
+        return std::nullopt;
+    stroke.op = *brush;
+    stroke.toDepth = std::clamp(number(context, "to_depth", hasDepth ? stroke.depth : 0),
+                                SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth);
+    if (const auto nature = asBaseString(BaseDictionary::objectForKey(context.parameters, "nature")))
+        stroke.nature = seabedNatureFromName(nature);
+
+    switch (stroke.op) {
+    case SeabedBrush::Paint:
+    case SeabedBrush::Flatten:
+    case SeabedBrush::Slope:
+        return hasDepth ? std::optional(stroke) : std::nullopt;
+    case SeabedBrush::Nature:
+        return stroke.nature ? std::optional(stroke) : std::nullopt;
+    case SeabedBrush::Fill:
+        return hasDepth || stroke.nature ? std::optional(stroke) : std::nullopt;
+    default:
+        return stroke;
+    }
+}
+
+void editSeabed(ApiHandlerContext& context) {
+    SketchParameter parameter(context);
+    const std::optional<SeabedStroke> stroke = readStroke(context);
+    if (!parameter || !parameter.seabed || !stroke)
+        return context.rejectParameters();
+    const uint32_t changed = parameter.seabed->applyBrush(*stroke);
+    parameter.answer(context);
+    context.answer->setObjectForKey(changed, "changed");
+}
+
+void shapeFromDepths(ApiHandlerContext& context) {
+    SketchParameter parameter(context);
+    if (!parameter)
+        return context.rejectParameters();
+    parameter.makeSeabedIfMissing();
+    if (!parameter.seabed->fromDepthItems(parameter.sketch))
+        return context.rejectParameters();
+    parameter.answer(context);
+}
+
+void snapShape(ApiHandlerContext& context) {
+    const PN<BaseArray> points = limitedPoints(context);
+    if (!points)
+        return context.rejectParameters();
+    std::vector<double> coordinates;
+    for (const auto& element : BaseArray::items(points))
+        if (const auto pair = pairOf(element); pair && !std::isnan(pair->x) && !std::isnan(pair->y))
+            coordinates.insert(coordinates.end(), {clampedCoordinate(pair->x), clampedCoordinate(pair->y)});
+    const bool isClosed = BaseDictionary::boolForKey(context.parameters, "closed");
+    context.answer->setObjectForKey(snapShapeSuggestions(coordinates, isClosed), "suggestions");
+}
+} // namespace
+
+void DiveBriefingsTarget::addSketchVerbs() {
+    addAPI("new_sketch"_S, newSketch);
+    addAPI("make_seabed"_S, makeSeabed);
+    addAPI("seabed_templates"_S, [](ApiHandlerContext& context) {
+        context.answer->setObjectForKey(seabedTemplateCatalogue(), "templates");
+    });
+    addAPI("apply_seabed_template"_S, applySeabedTemplate);
+    addAPI("edit_seabed"_S, editSeabed);
+    addAPI("scene"_S, scene);
+    addAPI("hit_test"_S, hitTest);
+    addAPI("depth_range"_S, depthRange);
+    addAPI("depth_at"_S, depthAt);
+    addAPI("snap_shape"_S, snapShape);
+    addAPI("shape_from_depths"_S, shapeFromDepths);
+    addAPI("locate"_S, locate);
+}

@@ -1,0 +1,334 @@
+#include "Sketch/SketchChecks.h"
+
+#include "Core/Cryptography/BaseUUID.h"
+#include "Core/IO/FileNames.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
+
+#include <algorithm>
+#include <array>
+
+namespace {
+constexpr double greatestDepth = 400, highestLand = -200; // m
+constexpr double greatestCoordinate = 100'000;
+constexpr double greatestSize = 20'000;
+constexpr uint32_t maximumItems = 5000;
+constexpr uint32_t maximumPoints = 10'000; // of one list
+constexpr size_t pointBudget = 100'000;    // of a sketch
+
+constexpr std::string_view symbolKinds[] = {
+    "poi",       "mooring",    "shot_line",   "buoy",       "entry",        "exit",      "pick_up",
+    "boat",      "current",    "hazard",      "anchor",     "swim_through", "cave",      "arch",
+    "wreck",     "lighthouse", "parking",     "ladder",     "flag",         "coral",     "fish",
+    "school",    "shark",      "whale_shark", "ray",        "manta",        "turtle",    "dolphin",
+    "barracuda", "moray",      "octopus",     "nudibranch", "seahorse",     "jellyfish", "crab",
+};
+constexpr std::string_view objectKinds[] = {"hull",    "box",  "cylinder",  "cone",
+                                            "boulder", "arch", "coral_head"};
+constexpr std::string_view reliefKinds[] = {"hump", "ridge", "channel", "slope", "plateau", "hole"};
+constexpr std::string_view shapes[] = {"line", "polyline", "polygon", "circle"};
+constexpr std::string_view viewKinds[] = {"plan", "iso", "profile"};
+constexpr std::string_view looks[] = {"blocks", "smooth"};
+constexpr std::string_view encodings[] = {"dm16-deflate"};
+
+bool isWithin(const PN<BaseNumber>& number, double minimum, double maximum) {
+    const double value = BaseObject::doubleValue(number);
+    return value >= minimum && value <= maximum;
+}
+
+bool isValidSketchPoint(const PN<BaseObject>& value) {
+    const PN<BaseArray> point = asBaseArray(value);
+    const uint32_t count = BaseArray::count(point);
+    if (count < 2 || count > 4)
+        return false;
+    for (uint32_t i = 0; i < count; ++i) {
+        const PN<BaseNumber> number = asBaseNumber(BaseArray::objectAtIndex(point, i));
+        if (!number || !(i < 2 ? isWithin(number, -greatestCoordinate, greatestCoordinate)
+                               : isWithin(number, highestLand, greatestDepth)))
+            return false;
+    }
+    return true;
+}
+
+// A wall whose foot lies above its top at some point.
+bool hasFootAboveTop(const PN<BaseArray>& points) {
+    const auto isUpsideDown = [](const PN<BaseArray>& point) {
+        const PN<BaseNumber> top = asBaseNumber(BaseArray::objectAtIndex(point, 2));
+        const PN<BaseNumber> foot = asBaseNumber(BaseArray::objectAtIndex(point, 3));
+        return BaseArray::count(point) == 4 && top && foot &&
+               BaseObject::doubleValue(top) > BaseObject::doubleValue(foot);
+    };
+    for (const auto& point : BaseArray::items(points))
+        if (isUpsideDown(asBaseArray(point)))
+            return true;
+    return false;
+}
+
+// The checks of one dictionary in a sketch.
+class RecordCheck {
+public:
+    RecordCheck(const PN<BaseDictionary>& record, std::string path, const NN<BaseDictionary>& errors)
+        : record_(record), path_(std::move(path)), errors_(errors) {}
+
+    void range(KeyRef key, double minimum, double maximum) const {
+        checkJsonNumberRange(record_, key, minimum, maximum, path_, errors_);
+    }
+    void depth(KeyRef key) const { range(key, highestLand, greatestDepth); }
+    void angle(KeyRef key, double greatest = 360) const { range(key, -greatest, greatest); }
+    void text(KeyRef key) const { checkJsonStringType(record_, key, path_, errors_); }
+    void count(KeyRef key, uint32_t maximum) const {
+        checkJsonArrayCount(record_, key, maximum, path_, errors_);
+    }
+    // A text must be one of the names; other values pass.
+    void name(KeyRef key, std::span<const std::string_view> names) const {
+        const PN<BaseString> value = asBaseString(BaseDictionary::objectForKey(record_, key));
+        if (value && std::ranges::find(names, value->text()) == names.end())
+            add(key, RecordError::unknown);
+    }
+    // Answers how many points there are, checked or not.
+    uint32_t points(KeyRef key) const {
+        const PN<BaseObject> value = BaseDictionary::objectForKey(record_, key);
+        const PN<BaseArray> list = BaseDictionary::arrayForKey(record_, key);
+        const uint32_t count = BaseArray::count(list);
+        if (value && !list) {
+            add(key, RecordError::wrongType);
+        } else if (count > maximumPoints) {
+            add(key, RecordError::tooMany);
+        } else {
+            for (const auto& point : BaseArray::items(list))
+                if (!isValidSketchPoint(point)) {
+                    add(key, RecordError::outOfRange);
+                    break;
+                }
+        }
+        return count;
+    }
+
+    RecordCheck child(KeyRef key) const {
+        return RecordCheck(BaseDictionary::dictionaryForKey(record_, key), joinKeyPath(path_, key), errors_);
+    }
+    // Runs the check for each dictionary in a list until it answers false, and answers false then.
+    template <class Check>
+    bool forEach(KeyRef key, Check check) const {
+        const std::string list = joinKeyPath(path_, key);
+        size_t index = 0;
+        for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, key))) {
+            const BaseAutoreleasePool pool;
+            if (!check(RecordCheck(item, indexKeyPath(list, index++), errors_)))
+                return false;
+        }
+        return true;
+    }
+
+    void add(KeyRef key, LiteralString error) const {
+        addRecordError(errors_, joinKeyPath(path_, key), error);
+    }
+    bool has(KeyRef key) const { return static_cast<bool>(BaseDictionary::objectForKey(record_, key)); }
+    PN<BaseNumber> number(KeyRef key) const {
+        return asBaseNumber(BaseDictionary::objectForKey(record_, key));
+    }
+    PN<BaseString> string(KeyRef key) const {
+        return asBaseString(BaseDictionary::objectForKey(record_, key));
+    }
+    const PN<BaseDictionary>& record() const { return record_; }
+    const std::string& path() const { return path_; }
+
+private:
+    const PN<BaseDictionary> record_;
+    const std::string path_;
+    const NN<BaseDictionary>& errors_;
+};
+
+void validateObject(const RecordCheck& item) {
+    item.name("kind", objectKinds);
+    for (const KeyRef key : {KeyRef("height"), KeyRef("length"), KeyRef("width")})
+        item.range(key, 0, 2000);
+    item.angle("list", 90);
+    item.angle("pitch", 90);
+    item.count("sections", 10);
+    item.forEach("sections", [](const RecordCheck& section) {
+        section.range("from", 0, 1);
+        section.range("to", 0, 1);
+        section.range("gap", 0, 1000);
+        section.angle("list", 90);
+        section.angle("pitch", 90);
+        return true;
+    });
+}
+
+void validateWall(const RecordCheck& item) {
+    item.depth("bottom");
+    const PN<BaseNumber> top = item.number("depth"), foot = item.number("bottom");
+    if (top && foot && BaseObject::doubleValue(top) > BaseObject::doubleValue(foot))
+        item.add("bottom", RecordError::outOfRange);
+    if (hasFootAboveTop(BaseDictionary::arrayForKey(item.record(), "points")))
+        item.add("points", RecordError::outOfRange);
+}
+
+// Answers the number of the item's points.
+uint32_t validateSketchItem(const RecordCheck& item) {
+    const uint32_t pointCount = item.points("points");
+    if (item.has("point") && !isValidSketchPoint(BaseDictionary::objectForKey(item.record(), "point")))
+        item.add("point", RecordError::outOfRange);
+    item.depth("depth");
+    item.angle("rotation");
+    item.angle("heading");
+    item.range("n", 0, 999);
+    item.range("strength", 0, 10);
+    item.range("radius", 0, greatestSize);
+    item.text("id");
+    item.text("text");
+    if (item.has("style") && !BaseDictionary::dictionaryForKey(item.record(), "style"))
+        item.add("style", RecordError::wrongType);
+
+    const PN<BaseString> type = item.string("type");
+    if (!type) {
+        item.add("type", RecordError::missing);
+    } else if (type->text() == "symbol") {
+        item.name("kind", symbolKinds);
+    } else if (type->text() == "object") {
+        validateObject(item);
+    } else if (type->text() == "wall") {
+        validateWall(item);
+    } else if (type->text() == "relief") {
+        item.name("kind", reliefKinds);
+        item.depth("to_depth");
+        item.range("width", 0, greatestSize);
+        item.range("edge", 0, greatestSize);
+    } else if (type->text() == "shape") {
+        item.name("shape", shapes);
+    }
+    return pointCount;
+}
+
+void validateFrame(const RecordCheck& sketch) {
+    const RecordCheck frame = sketch.child("frame");
+    if (!frame.record())
+        return sketch.add("frame", RecordError::missing);
+    for (const KeyRef key : {KeyRef("width"), KeyRef("height")})
+        if (frame.number(key))
+            frame.range(key, 1, greatestSize);
+        else
+            frame.add(key, RecordError::missing);
+}
+
+void validateAnchor(const RecordCheck& geo) {
+    geo.angle("anchor_latitude", 90);
+    geo.angle("anchor_longitude", 180);
+    geo.range("anchor_x", -greatestCoordinate, greatestCoordinate);
+    geo.range("anchor_y", -greatestCoordinate, greatestCoordinate);
+    geo.angle("bearing");
+}
+
+void validateBackground(const RecordCheck& background) {
+    const PN<BaseString> file = background.string("file");
+    if (!file || !isSafeFileName(file->text()))
+        background.add("file", RecordError::notAFileName);
+    background.range("opacity", 0, 1);
+}
+
+std::optional<SeabedGrid> validateSeabedBlock(const RecordCheck& sketch, const NN<BaseDictionary>& errors) {
+    const RecordCheck block = sketch.child("seabed");
+    if (!block.record()) {
+        sketch.add("seabed", RecordError::wrongType);
+        return std::nullopt;
+    }
+    const uint32_t errorCount = BaseDictionary::count(errors);
+    block.range("cell", 0.5, 100);
+    block.range("columns", 1, SeabedGrid::maximumCellsPerSide);
+    block.range("rows", 1, SeabedGrid::maximumCellsPerSide);
+    block.range("step", 0.5, 5);
+    block.name("look", looks);
+    block.name("encoding", encodings);
+    block.text("nature");
+    for (const KeyRef key : {KeyRef("cell"), KeyRef("columns"), KeyRef("rows"), KeyRef("depths")})
+        if (!block.has(key))
+            block.add(key, RecordError::missing);
+    block.text("depths");
+    if (BaseDictionary::count(errors) > errorCount)
+        return std::nullopt;
+    std::optional<SeabedGrid> seabed = SeabedGrid::decode(sketch.record());
+    if (!seabed)
+        block.add("depths", RecordError::outOfRange);
+    return seabed;
+}
+
+// False when the sketch has too many points: nothing more of it is checked.
+bool validateItems(const RecordCheck& sketch, const NN<BaseDictionary>& errors, size_t& pointCount) {
+    const std::string path = joinKeyPath(sketch.path(), "items");
+    size_t index = 0;
+    for (const auto& item : BaseArray::items(BaseDictionary::arrayForKey(sketch.record(), "items"))) {
+        const BaseAutoreleasePool pool;
+        const std::string itemPath = indexKeyPath(path, index++);
+        if (!BaseObject::hasClass(item, BaseDictionary::className)) {
+            addRecordError(errors, itemPath, RecordError::wrongType);
+            continue;
+        }
+        pointCount += validateSketchItem(RecordCheck(asBaseDictionary(item), itemPath, errors));
+        if (pointCount > pointBudget) {
+            sketch.add("items", RecordError::tooMany);
+            return false;
+        }
+    }
+    return true;
+}
+
+bool validateView(const RecordCheck& view, size_t& pointCount) {
+    view.name("kind", viewKinds);
+    view.angle("azimuth");
+    view.range("elevation", 10, 90);
+    view.range("exaggeration", 0, 50);
+    view.points("section");
+    view.count("items", maximumItems);
+    return view.forEach("items", [&](const RecordCheck& item) {
+        pointCount += validateSketchItem(item);
+        if (pointCount > pointBudget)
+            view.add("items", RecordError::tooMany);
+        return pointCount <= pointBudget;
+    });
+}
+} // namespace
+
+Owned<BaseDictionary> makeNewSketch(double width, double height) {
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"id", BaseUUID::create()},
+        {"frame", BaseDictionary::dictionaryWithKeysAndValues({{"width", width}, {"height", height}})},
+        {"items", makeObject<BaseArray>()},
+        {"views", BaseArray::arrayWithObjects({
+                      BaseDictionary::dictionaryWithKeysAndValues({{"kind", "plan"_S}}),
+                      BaseDictionary::dictionaryWithKeysAndValues({{"kind", "iso"_S},
+                                                                   {"azimuth", 315},
+                                                                   {"elevation", 30},
+                                                                   {"exaggeration", 0},
+                                                                   {"depth_ruler", true}}),
+                  })},
+    });
+}
+
+PN<BaseString> sketchBackgroundFile(const PN<BaseDictionary>& sketch) {
+    return asBaseString(
+        BaseDictionary::objectForKey(BaseDictionary::dictionaryForKey(sketch, "background"), "file"));
+}
+
+void validateSketch(const PN<BaseDictionary>& record, std::string_view path, const NN<BaseDictionary>& errors,
+                    std::optional<SeabedGrid>* seabed) {
+    const RecordCheck sketch(record, std::string(path), errors);
+    validateFrame(sketch);
+    if (checkJsonDictionaryType(record, "geo", path, errors))
+        validateAnchor(sketch.child("geo"));
+    if (checkJsonDictionaryType(record, "background", path, errors) && sketch.has("background"))
+        validateBackground(sketch.child("background"));
+    if (sketch.has("seabed")) {
+        std::optional<SeabedGrid> decoded = validateSeabedBlock(sketch, errors);
+        if (seabed)
+            *seabed = std::move(decoded);
+    }
+
+    sketch.count("items", maximumItems);
+    if (BaseDictionary::objectForKey(errors, BaseString::stringWithText(joinKeyPath(path, "items"))))
+        return;
+    size_t pointCount = 0;
+    if (!validateItems(sketch, errors, pointCount))
+        return;
+    sketch.count("views", 10);
+    sketch.forEach("views", [&](const RecordCheck& view) { return validateView(view, pointCount); });
+}

@@ -222,7 +222,10 @@ Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& set
     parameters->setDiveMode(setup_.isClosedCircuit ? DiveMode::ClosedCircuitRebreather
                                                    : DiveMode::OpenCircuit);
     parameters->setSetPoint(setPoint_);
-    return makeObject<CurrentDive>(start, previousDive_, computation, parameters,
+    // A diver without a dive before this one may have come from the sea to a mountain lake this morning, with
+    // more gas than the place would give him.
+    const Owned<LoggedDive> previous = previousDive_ ? previousDive_ : makeObject<LoggedDive>();
+    return makeObject<CurrentDive>(start, previous, computation, parameters,
                                    CurrentDive::KeptSamples::Latest);
 }
 

@@ -21,7 +21,7 @@ struct LiveDive {
     std::vector<Mix> gases; // the first one is for the bottom, on the loop as the diluent
     Circuit circuit = Circuit::Open;
     double gfLow = 0.4, gfHigh = 0.85;
-    double surfacePressure = 101325; // Pa
+    double surfacePressure = 101325; // Pa; the diver comes from the sea
     double lostMinutes = 0;          // without readings; he is then a little higher
     bool switchesGas = true;         // when the computer suggests it
 };
@@ -40,7 +40,7 @@ std::ostream& operator<<(std::ostream& out, const LiveDive& dive) {
 
 class ObedientDiver {
 public:
-    explicit ObedientDiver(const LiveDive& dive) : dive_(dive), body_(2, dive.surfacePressure) {
+    explicit ObedientDiver(const LiveDive& dive) : dive_(dive), body_(2) {
         const auto gases = makeObject<BaseArray>();
         for (const auto& [oxygen, helium] : dive.gases)
             gases->addObject(
@@ -61,7 +61,7 @@ public:
 
     // Answers what went wrong; empty when nothing did.
     std::string harm() {
-        constexpr double descent = 20, ascent = 10, step = 10, longest = 24 * 3600;
+        constexpr double descent = 20, ascent = 10, step = 10, longest = 48 * 3600;
         sample();
         goTo(dive_.depth, dive_.depth / descent * 60, 30);
         goTo(dive_.depth, dive_.minutes * 60 - time_, 60);
@@ -166,7 +166,7 @@ TEST(LiveDiveSweep, whoDoesWhatTheScreenSaysComesUpUnharmed) {
     std::vector<LiveDive> dives;
     for (const auto& [gases, deepest] : equipments)
         for (const Circuit circuit : {Circuit::Open, Circuit::Loop, Circuit::Bailout})
-            for (const double depth : {deepest, deepest / 2})
+            for (const double depth : {deepest, deepest * 0.7, deepest * 0.4})
                 for (const double minutes : {8.0, 25.0, 45.0}) {
                     const size_t count = dives.size();
                     const auto [low, high] = gradientFactors[count % std::size(gradientFactors)];
@@ -176,7 +176,7 @@ TEST(LiveDiveSweep, whoDoesWhatTheScreenSaysComesUpUnharmed) {
                                      .circuit = circuit,
                                      .gfLow = low,
                                      .gfHigh = high,
-                                     .surfacePressure = count % 5 == 4 ? 80000.0 : 101325.0,
+                                     .surfacePressure = count % 5 == 4 ? 70000.0 : 101325.0,
                                      .lostMinutes = count % 7 == 3 ? 20.0 : 0,
                                      .switchesGas = count % 3 != 2});
                 }

@@ -51,6 +51,8 @@ void TissueGroup::loadTissue(const TissueLoad& load) {
     constexpr double metresPerBar = 10; // of any water
     const double minutes = load.duration / 60;
     const auto loaded = [&](double loading, double fraction, const Coefficients& gas) {
+        if (loading == 0 && fraction == 0) // the helium of most dives
+            return 0.0;
         const double inspired = (load.ambientPressure - waterVaporPressure_) * fraction / bar;
         const double change = load.rate * 60 * fraction / metresPerBar;
         const double k = std::numbers::ln2 / (gas.halfTime / 60);

@@ -1,5 +1,6 @@
 #include "DiveComputers/DiveComputerTarget.h"
 
+#include "Core/IO/StoragePaths.h"
 #include "Core/Utility/PhysicalUnits.h"
 
 namespace {
@@ -9,6 +10,13 @@ double number(const ApiHandlerContext& context, KeyRef key, double defaultValue 
                                         BaseObject::NumberTexts::Accept);
 }
 } // namespace
+
+DiveComputerTarget::DiveComputerTarget()
+    : HeadlessInterfaceTarget("Computer"_S, Calls::OneByOne),
+      olderComputer_(makeObject<Computer>(
+          StoragePaths::privateDirectory()->stringByAppendingPathComponent("dive_computer"))) {
+    olderComputer_->load();
+}
 
 void DiveComputerTarget::registerAPIs() {
     addAPI("setup"_S, [this](ApiHandlerContext& context) {
@@ -41,6 +49,7 @@ void DiveComputerTarget::registerAPIs() {
         answerScreen(context);
     });
     addReplays();
+    addOlderComputer();
 }
 
 void DiveComputerTarget::answerScreen(ApiHandlerContext& context) {
@@ -110,4 +119,38 @@ void DiveComputerTarget::addReplays() {
             {{"setup", DiveComputerCore::replaySetup(entry, gfLow, gfHigh)}}));
     });
     addReplay("replay"_S, DiveComputerCore::replay);
+}
+
+void DiveComputerTarget::addOlderComputer() {
+    addAPI("get_main_screen"_S,
+           [this](ApiHandlerContext& context) { context.result = olderComputer_->mainScreen(); });
+    addAPI("getSettings"_S,
+           [this](ApiHandlerContext& context) { context.result = olderComputer_->settings(); });
+    addAPI("getEditableGas"_S, [this](ApiHandlerContext& context) {
+        BaseSerializableModuleAbstract::encodeArray(olderComputer_->editableGases(), context.answer,
+                                                    "gas_list");
+    });
+    // Without parameters the others do nothing.
+    const auto addChange = [this](const NN<BaseString>& name, auto change) {
+        addAPI(name, [change](ApiHandlerContext& context) {
+            if (context.parameters)
+                change(context);
+        });
+    };
+    addChange("setSettings"_S, [this](const ApiHandlerContext& context) {
+        olderComputer_->setSettings(context.parameters.nonNull());
+        olderComputer_->save();
+    });
+    addChange("setEditableGas"_S, [this](const ApiHandlerContext& context) {
+        olderComputer_->setEditableGases(Computer::gasesFromDictionary(context.parameters, "gas_list"));
+        olderComputer_->save();
+    });
+    addChange("register_pressure"_S, [this](const ApiHandlerContext& context) {
+        constexpr double millibar = 100; // Pa
+        olderComputer_->registerPressure(number(context, "pressure", 0) * millibar, temperature_,
+                                         number(context, "ts", 0));
+    });
+    addChange("register_temperature"_S, [this](const ApiHandlerContext& context) {
+        temperature_ = temperatureToKelvin(number(context, "temp", 0), TemperatureUnit::Celsius);
+    });
 }

@@ -1,14 +1,15 @@
 #pragma once
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
+#include "DiveComputers/Computer.h"
 #include "DiveComputers/DiveComputerCore.h"
 
 // "Computer": the live dive computer of the host. docs/DiveComputer.md tells hosts how to feed it. Times in s
 // since 1970, depths in m, pressures in bar, temperatures in °C. Most answers are {"screen": what the diver
-// sees}.
+// sees}. Seven verbs belong to the older computer, with its own readings and settings.
 class DiveComputerTarget final : public HeadlessInterfaceTarget {
 public:
-    DiveComputerTarget() : HeadlessInterfaceTarget("Computer"_S, Calls::OneByOne) {}
+    DiveComputerTarget();
 
     // HeadlessInterfaceTarget
     void registerAPIs() override;
@@ -16,8 +17,11 @@ public:
 private:
     void addControls();
     void addReplays();
+    void addOlderComputer();
     void registerSample(ApiHandlerContext& context);
     void answerScreen(ApiHandlerContext& context);
 
     Owned<DiveComputerCore> core_ = makeObject<DiveComputerCore>();
+    const Owned<Computer> olderComputer_;
+    double temperature_ = NAN; // K, of the water; for the older computer
 };

@@ -1,0 +1,374 @@
+#include "DiveComputers/Computer.h"
+
+#include "Core/Configuration/BaseLocalizationManager.h"
+#include "Core/IO/BaseFile.h"
+#include "Core/Utility/BaseDate.h"
+#include "Core/Utility/DebugManager.h"
+#include "DiveComputers/LiveSetup.h"
+#include "Model/CompositeUnit.h"
+
+#include <algorithm>
+#include <utility>
+
+Computer::Computer(const NN<BaseString>& folder)
+    : folder_(folder),
+      database_(makeObject<DivesDatabase>(folder->stringByAppendingPathComponent("logbook.sql"))) {
+    technicalGases_->addObject(GasBlend::air());
+    bailoutGases_->addObject(GasBlend::air());
+    applyUnits();
+    updateGases();
+}
+
+// Settings
+
+void Computer::load() {
+    BaseFile::createDirectoryAtPath(folder_, true);
+    const bool isNew = !BaseFile::existsAtPath(folder_->stringByAppendingPathComponent("Computer.json"));
+    if (loadFromJSONFile(folder_))
+        setProcessUnitsMode(getUnitsMode());
+    else if (isNew)
+        save();
+}
+
+NN<BaseDictionary> Computer::settings() const {
+    const NN<BaseDictionary> result =
+        BaseDictionary::dictionaryWithKeysAndValues({{"dive_mode", nameOf(mode_)},
+                                                     {"rec_conservatism", nameOf(conservatism_)},
+                                                     {"Water_type", nameOf(water_.type)},
+                                                     {"Units_mode", nameOf(getUnitsMode())},
+                                                     {"set_point", setPoint_},
+                                                     {"GF_low", gradientFactors_.low},
+                                                     {"GF_hi", gradientFactors_.high},
+                                                     {"Disable_Helium_Penalty", isHeliumPenaltyDisabled_}});
+    return result;
+}
+
+void Computer::setSettings(const NN<BaseDictionary>& settings) {
+    readSettings(settings);
+    applyConservatism();
+    updateGases();
+    setProcessUnitsMode(getUnitsMode());
+}
+
+void Computer::readSettings(const NN<BaseDictionary>& settings) {
+    const auto gradientFactor = [&](KeyRef key, double defaultValue) {
+        return LiveSetup::gradientFactor(BaseDictionary::numberForKey(settings, key), defaultValue);
+    };
+    mode_ = readEnumValue(settings, "dive_mode", ComputerMode::Recreational);
+    conservatism_ = readEnumValue(settings, "rec_conservatism", Conservatism::Medium);
+    water_.type = readEnumValue(settings, "Water_type", WaterType::Salt1030);
+    setUnitsMode(readEnumValue(settings, "Units_mode", UnitsMode::Metric));
+    setPoint_ = BaseDictionary::numberForKey(settings, "set_point");
+    if (!LiveSetup::isSetPoint(setPoint_))
+        setPoint_ = 1.3;
+    gradientFactors_ = {gradientFactor("GF_low", 0.5), gradientFactor("GF_hi", 0.85)};
+    isHeliumPenaltyDisabled_ = BaseDictionary::boolForKey(settings, "Disable_Helium_Penalty");
+    applyUnits();
+}
+
+void Computer::applyUnits() {
+    temperatureFormatter_->setUnitTag(getUnitsMode() == UnitsMode::Imperial ? "dF"_S : "dC"_S);
+}
+
+void Computer::applyConservatism() {
+    if (!dive_)
+        return;
+    const auto [low, high] = currentGradientFactors();
+    dive_->setGradientFactors(low, high, mode_ != ComputerMode::Recreational && isHeliumPenaltyDisabled_);
+}
+
+ComputationParameters::GradientFactors Computer::currentGradientFactors() const {
+    if (mode_ != ComputerMode::Recreational)
+        return gradientFactors_;
+    switch (conservatism_) {
+    case Conservatism::Low:
+        return {0.95, 0.95};
+    case Conservatism::Medium:
+        return {0.5, 0.85};
+    case Conservatism::High:
+        return {0.35, 0.75};
+    }
+    return {0.35, 0.75};
+}
+
+bool Computer::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
+    if (!DiveModelObjectAbstract::loadFromDictionary(dictionary))
+        return false;
+    constexpr double lowestPressure = 50000, highestPressure = 110000;
+    const auto readGas = [&](KeyRef key, Owned<GasBlend> standard) {
+        auto gas = makeObject<GasBlend>(airOxygenFraction, 0.0);
+        return gas->decodeFromDictionary(BaseDictionary::dictionaryForKey(dictionary, key)) &&
+                       gas->validate(makeObject<BaseDictionary>())
+                   ? gas
+                   : std::move(standard);
+    };
+    recreationalGas_ = readGas("rec_gas", recreationalGas_);
+    diluent_ = readGas("ccr_gas", diluent_);
+    for (const auto& [gases, key] :
+         {std::pair(technicalGases_, KeyRef("tec_gas")), std::pair(bailoutGases_, KeyRef("bailout_gas"))})
+        if (BaseDictionary::arrayForKey(dictionary, key))
+            gases->setArray(gasesFromDictionary(dictionary, key));
+    const double pressure = pressureFromDictionary(dictionary, "surface_pressure", water_.surfacePressure);
+    if (pressure >= lowestPressure && pressure <= highestPressure)
+        water_.surfacePressure = pressure;
+    readSettings(dictionary);
+    updateGases();
+    return true;
+}
+
+NN<BaseDictionary> Computer::saveToDictionary() const {
+    const NN<BaseDictionary> result = DiveModelObjectAbstract::saveToDictionary();
+    result->addEntriesFromDictionary(settings());
+    result->setObjectsForKeys(
+        {{"rec_gas", recreationalGas_->encodeToDictionary()}, {"ccr_gas", diluent_->encodeToDictionary()}});
+    encodeArray(technicalGases_, result, "tec_gas");
+    encodeArray(bailoutGases_, result, "bailout_gas");
+    writePressure(water_.surfacePressure, result, "surface_pressure");
+    return result;
+}
+
+// Gases
+
+NN<GasBlends> Computer::gasesFromDictionary(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    const NN<GasBlends> gases = makeObject<GasBlends>();
+    gases->setArray(decodeArray(dictionary, key, *GasBlend::air()));
+    gases->removeObjectsPassingTest([](const NN<BaseObject>& gas) {
+        return !static_cast<const GasBlend&>(*gas).validate(makeObject<BaseDictionary>());
+    });
+    return gases;
+}
+
+NN<GasBlends> Computer::editableGases() const {
+    const NN<GasBlends> gases = makeObject<GasBlends>();
+    switch (mode_) {
+    case ComputerMode::Recreational:
+        gases->addObject(recreationalGas_);
+        break;
+    case ComputerMode::Technical:
+        gases->addObjectsFromArray(technicalGases_);
+        break;
+    case ComputerMode::Rebreather:
+        gases->addObject(diluent_);
+        break;
+    case ComputerMode::Bailout:
+        gases->addObjectsFromArray(bailoutGases_);
+        break;
+    }
+    return gases;
+}
+
+void Computer::setEditableGases(const NN<GasBlends>& gases) {
+    switch (mode_) {
+    case ComputerMode::Recreational:
+        recreationalGas_ = GasBlends::objectAtIndex(gases, 0).nonNull();
+        break;
+    case ComputerMode::Technical:
+        technicalGases_->setArray(gases);
+        break;
+    case ComputerMode::Rebreather:
+        diluent_ = GasBlends::objectAtIndex(gases, 0).nonNull();
+        break;
+    case ComputerMode::Bailout:
+        bailoutGases_->setArray(gases);
+        break;
+    }
+    updateGases();
+}
+
+NN<GasBlend> Computer::selectedGas(const NN<GasBlends>& gases) {
+    for (const auto& gas : GasBlends::items(gases))
+        if (gas->isSelected())
+            return gas;
+    const PN<GasBlend> first = GasBlends::objectAtIndex(gases, 0);
+    if (!first)
+        return GasBlend::air(); // there must be something to breathe; the list stays as the diver left it
+    DebugManager::log(LogLevel::Error, "No active gas, activating first item");
+    first->setActive(true);
+    first->setSelected(true);
+    return first.nonNull();
+}
+
+void Computer::updateGases() {
+    const auto available = makeObject<GasBlends>();
+    const auto addActive = [&](const GasBlends& gases) {
+        for (const auto& gas : GasBlends::items(borrow(&gases)))
+            if (gas->isActive())
+                available->addObject(gas);
+    };
+    switch (mode_) {
+    case ComputerMode::Recreational:
+        activeGas_ = recreationalGas_;
+        break;
+    case ComputerMode::Technical:
+        activeGas_ = selectedGas(technicalGases_);
+        addActive(*technicalGases_);
+        break;
+    case ComputerMode::Rebreather:
+        activeGas_ = diluent_;
+        addActive(*bailoutGases_);
+        break;
+    case ComputerMode::Bailout:
+        activeGas_ = selectedGas(bailoutGases_);
+        addActive(*bailoutGases_);
+        break;
+    }
+    if (!dive_)
+        return;
+    available->addObjectIfAbsent(activeGas_);
+    dive_->setCurrentGas(activeGas_);
+    dive_->setAvailableGases(available);
+}
+
+// Dives
+
+PN<LoggedDive> Computer::lastDive() {
+    if (!isLastDiveKnown_)
+        lastDive_ = database_->lastDive();
+    isLastDiveKnown_ = true;
+    return lastDive_;
+}
+
+void Computer::startDive(double start) {
+    DebugManager::log(LogLevel::Warning, "Dive did start !");
+    constexpr DiveMode modes[] = {DiveMode::OpenCircuit, DiveMode::OpenCircuit,
+                                  DiveMode::ClosedCircuitRebreather, DiveMode::Bailout};
+    const auto computation = makeObject<ComputationParameters>();
+    const auto [low, high] = currentGradientFactors();
+    computation->setGradientFactors(low, high);
+    const auto parameters = makeObject<DiveParameters>();
+    parameters->setWaterType(water_.type);
+    parameters->setPressureAtSeaLevel(water_.surfacePressure);
+    parameters->setDiveMode(modes[static_cast<size_t>(mode_)]);
+    dive_ = makeObject<CurrentDive>(start, lastDive(), computation, parameters);
+    dive_->setSetpoint(setPoint_);
+    applyConservatism();
+    updateGases();
+    thresholdSince_ = start;
+}
+
+void Computer::finishDive() {
+    DebugManager::log(LogLevel::Warning, "Dive did end !");
+    database_->commitDive(*dive_);
+    // Also when the logbook can't take it, the next dive must not begin rested.
+    const PN<LoggedDive> stored = database_->lastDive();
+    lastDive_ = stored && stored->getStart() == dive_->getStart() ? stored : PN<LoggedDive>(dive_);
+    isLastDiveKnown_ = true;
+    dive_ = nullptr;
+    thresholdSince_ = 0;
+}
+
+void Computer::registerPressure(double ambientPressure, double temperature, double time) {
+    constexpr double beginsBelow = 1, endsAbove = 0.5;                            // m
+    constexpr double shortestStart = 29, shortestEnd = 59, longestGap = 6 * 3600; // s
+    BaseAutoreleasePool pool;
+    if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(time))
+        return;
+    temperature_ = temperature;
+    const double depth = depthFromAbsolutePressure(ambientPressure, water_);
+    if (time - std::exchange(lastReading_, time) > longestGap) { // nobody knows what he did since
+        if (dive_)
+            finishDive();
+        thresholdSince_ = 0;
+    }
+
+    if (!dive_) {
+        if (!(depth > beginsBelow))
+            thresholdSince_ = 0;
+        else if (thresholdSince_ == 0)
+            thresholdSince_ = time;
+        else if (time - thresholdSince_ >= shortestStart)
+            startDive(thresholdSince_);
+        if (!dive_)
+            return;
+    }
+    constexpr double roomTemperature = 293.15;
+    dive_->bridgeGap(depth, ambientPressure, time);
+    dive_->addSample(depth, ambientPressure, time, std::isnan(temperature) ? roomTemperature : temperature,
+                     CurrentDive::Stops::Compute);
+    if (depth >= endsAbove)
+        thresholdSince_ = 0;
+    else if (thresholdSince_ == 0)
+        thresholdSince_ = time;
+    else if (time - thresholdSince_ >= shortestEnd)
+        finishDive();
+}
+
+// The screen
+
+namespace {
+enum class ColorMode : uint8_t { Normal, Bailout, Alarm };
+enum class ValueFontStyle : uint8_t { Normal, Large };
+
+NN<BaseDictionary> screenItem(const NN<BaseString>& label, const NN<BaseString>& value,
+                              ColorMode color = ColorMode::Normal,
+                              ValueFontStyle style = ValueFontStyle::Normal) {
+    return BaseDictionary::dictionaryWithKeysAndValues({{"label", BaseLocalizationManager::localize(label)},
+                                                        {"value", value},
+                                                        {"color", static_cast<int>(color)},
+                                                        {"style", static_cast<int>(style)}});
+}
+
+NN<BaseString> inMinutes(double seconds) {
+    return BaseString::stringWithFormat("%d", static_cast<int>(std::ceil(seconds / 60)));
+}
+} // namespace
+
+NN<BaseString> Computer::surfaceIntervalText() {
+    constexpr double hour = 3600, longestInHours = 36 * hour, longest = 999 * hour;
+    const PN<LoggedDive> last = lastDive();
+    const double elapsed = std::max(0.0, BaseDate::getTimestamp() - (last ? last->getEnd() : 0));
+    if (elapsed >= longest)
+        return "--"_S;
+    if (elapsed > longestInHours)
+        return BaseString::stringWithFormat("%.0f %S", elapsed / (24 * hour),
+                                            BaseLocalizationManager::localize("DAYS"_S));
+    const int minutes = static_cast<int>(elapsed / 60);
+    return BaseString::stringWithFormat("%dh%02dm", minutes / 60, minutes % 60);
+}
+
+NN<BaseDictionary> Computer::mainScreen() {
+    constexpr double highestPPO2 = 1.65;
+    const UnitsModeScope units(getUnitsMode());
+    const NN<BaseString> unknown = "--"_S;
+    const int seconds = dive_ ? static_cast<int>(dive_->getDuration()) : 0;
+    const NN<CompositeUnit> fineDepth = CompositeUnit::fineDepth(0);
+    const double depth = dive_ ? dive_->getDepth() : 0;
+    // On the loop he breathes the setpoint, whatever the diluent would give.
+    const double ppO2 = dive_ && mode_ == ComputerMode::Rebreather
+                            ? dive_->getPPO2()
+                            : activeGas_->getPPO2AtPressure(absolutePressureAtDepth(depth, water_));
+
+    NN<BaseDictionary> deco = screenItem("kNDL"_S, unknown);
+    NN<BaseString> temperature = unknown;
+    if (dive_) {
+        const auto [stopDepth, stopTime] = dive_->getCurrentStop();
+        if (stopDepth > 0)
+            deco = screenItem("kDeco"_S, BaseString::stringWithFormat(
+                                             "%S\n%S", CompositeUnit::depth(0)->formatValue(stopDepth),
+                                             inMinutes(stopTime)));
+        else
+            deco = screenItem(
+                "kNDL"_S, BaseString::stringWithFormat("%d", static_cast<int>(dive_->getNoDecoTime() / 60)));
+        if (!std::isnan(temperature_))
+            temperature = temperatureFormatter_->stringForValue(
+                temperatureFromKelvin(temperature_, TemperatureUnit::Celsius));
+    }
+    const NN<BaseDictionary> screen = BaseDictionary::dictionaryWithKeysAndValues(
+        {{"gas_icon", BaseString::stringWithFormat("%S_small", activeGas_->getIconName())},
+         {"dive_mode", BaseLocalizationManager::localize(nameOf(mode_))},
+         {"0", dive_
+                   ? screenItem("TIME"_S, BaseString::stringWithFormat("%d:%02d", seconds / 60, seconds % 60))
+                   : screenItem("kSurface"_S, surfaceIntervalText())},
+         {"1", screenItem("kTTS"_S, dive_ ? inMinutes(dive_->getTimeToSurface()) : unknown)},
+         {"2",
+          screenItem("DEPTH"_S, fineDepth->formatValue(depth), ColorMode::Normal, ValueFontStyle::Large)},
+         {"3", deco},
+         {"4", screenItem("kMax"_S, dive_ ? fineDepth->formatValue(dive_->getMaxDepth()) : unknown)},
+         {"5", screenItem("kTemp"_S, temperature)},
+         {"6", screenItem("GAS"_S, activeGas_->getShortName())},
+         {"7", screenItem("kPPO2"_S, BaseString::stringWithFormat("%.2f", ppO2),
+                          ppO2 > highestPPO2 ? ColorMode::Alarm : ColorMode::Normal)}});
+    if (mode_ == ComputerMode::Bailout)
+        screen->setObjectForKey(static_cast<int>(ColorMode::Bailout), "dive_mode_color");
+    return screen;
+}

@@ -1,0 +1,156 @@
+#include "DiveComputers/Computer.h"
+
+#include "Core/IO/BaseFile.h"
+#include "Core/Utility/JSONTest.h"
+#include "Platform/UniqueIdentifier.h"
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+
+namespace {
+constexpr double minute = 60, start = 1e9;
+
+class ComputerTest : public testing::Test {
+protected:
+    ~ComputerTest() override { std::filesystem::remove_all(folder_->bytes()); }
+
+    Owned<Computer> makeComputer() const {
+        auto computer = makeObject<Computer>(folder_);
+        computer->load();
+        return computer;
+    }
+    NN<BaseString> path(const char* name) const {
+        return folder_->stringByAppendingPathComponent(BaseString::stringWithBytes(name));
+    }
+
+    BaseAutoreleasePool pool_;
+    const NN<BaseString> folder_ = BaseFile::temporaryDirectory()->stringByAppendingPathComponent(
+        BaseString::stringWithText(Platform::uniqueIdentifier()));
+};
+
+// In the salt water of the settings.
+void read(Computer& computer, double time, double depth) {
+    computer.registerPressure(101300 + depth * 1030 * 9.81, 283.15, start + time);
+}
+
+// Ends a minute after the diver has come up.
+double diveTo(Computer& computer, double depth, double minutes, double time = 0) {
+    for (const double end = time + minutes * minute; time <= end; time += 20)
+        read(computer, time, depth);
+    for (int i = 0; i < 5; ++i, time += 20)
+        read(computer, time, 0.2);
+    return time;
+}
+
+std::string valueAt(Computer& computer, const char* position) {
+    const PN<BaseDictionary> item =
+        BaseDictionary::dictionaryForKey(computer.mainScreen(), BaseString::stringWithBytes(position));
+    return std::string(BaseDictionary::stringForKey(item, "value")->text());
+}
+} // namespace
+
+TEST_F(ComputerTest, findsDivesAndKeepsThem) {
+    const auto computer = makeComputer();
+    for (const double time : {0, 10})
+        read(*computer, time, 5);
+    read(*computer, 20, 0.99); // the count begins anew
+    for (const double time : {30, 58})
+        read(*computer, time, 5);
+    EXPECT_EQ(valueAt(*computer, "1"), "--");
+    computer->registerPressure(0, 283.15, start + 58.5); // a dead sensor
+    computer->registerPressure(NAN, 283.15, start + 58.6);
+    read(*computer, 59, 5);
+    EXPECT_EQ(valueAt(*computer, "0"), "0:29");
+    EXPECT_EQ(valueAt(*computer, "2"), "5.0 m");
+    diveTo(*computer, 30, 25, 70);
+    EXPECT_EQ(valueAt(*computer, "1"), "--");
+
+    const auto database = makeObject<DivesDatabase>(path("logbook.sql"));
+    const PN<LoggedDive> dive = database->lastDive();
+    ASSERT_TRUE(dive);
+    EXPECT_EQ(dive->getStart(), start + 30);
+    EXPECT_EQ(dive->getMaxDepth(), 30);
+    EXPECT_EQ(dive->getWaterType(), WaterType::Salt1030);
+    EXPECT_EQ(dive->getGradientFactors().low, 0.5);
+    EXPECT_GT(BaseArray::count(dive->getSamples()), 70u);
+    // The next one begins with what this one has left, also after a restart.
+    const auto next = makeComputer();
+    const auto rested = makeObject<Computer>(path("another"));
+    for (Computer* each : {next.get(), rested.get()})
+        for (double time = 3600; time < 3600 + 20 * minute; time += 20)
+            read(*each, time, 30);
+    EXPECT_GT(std::stoi(valueAt(*next, "1")), std::stoi(valueAt(*rested, "1")));
+}
+
+TEST_F(ComputerTest, theNextDiveIsNotRestedWithoutALogbook) {
+    const auto computer = makeComputer();
+    std::ofstream(path("logbook.sql")->bytes()) << "no database";
+    BaseFile::createDirectoryAtPath(path("full"));
+    const auto broken = makeObject<Computer>(path("full/logbook.sql/x")); // below a folder that can't be
+    std::ofstream(path("full/logbook.sql")->bytes()) << "a file";
+    for (Computer* each : {computer.get(), broken.get()}) {
+        diveTo(*each, 35, 25);
+        for (double time = 3600; time < 3600 + 10 * minute; time += 20)
+            read(*each, time, 30);
+    }
+    EXPECT_EQ(valueAt(*broken, "1"), valueAt(*computer, "1"));
+}
+
+TEST_F(ComputerTest, settingsSurviveARestart) {
+    const auto computer = makeComputer();
+    computer->setSettings(parsed(R"({"dive_mode": "Open_Circuit_Tec", "Units_mode": "Imperial", "GF_low": 30,
+        "GF_hi": 0, "set_point": 130, "Water_type": "Mud"})"));
+    computer->setEditableGases(makeObject<GasBlends>()); // mode 1 may have none
+    EXPECT_EQ(valueAt(*computer, "6"), "Air");
+    diveTo(*computer, 20, 5);
+    ASSERT_TRUE(computer->save());
+    setProcessUnitsMode(UnitsMode::Metric);
+    const auto restarted = makeComputer();
+    EXPECT_EQ(currentUnitsMode(), UnitsMode::Imperial);
+    setProcessUnitsMode(UnitsMode::Metric);
+    EXPECT_EQ(json(restarted->settings()),
+              R"({"Disable_Helium_Penalty":false,"GF_hi":0.85,"GF_low":0.3,"Units_mode":"Imperial",)"
+              R"("Water_type":"Salt_1030","dive_mode":"Open_Circuit_Tec","rec_conservatism":"kMedium",)"
+              R"("set_point":1.3})");
+    EXPECT_EQ(BaseArray::count(restarted->editableGases()), 0u);
+
+    // What can't be read is not written over.
+    std::ofstream(path("Computer.json")->bytes()) << "{damaged";
+    makeComputer();
+    EXPECT_EQ(BaseFile::readStringAtPath(path("Computer.json"))->text(), "{damaged");
+}
+
+TEST_F(ComputerTest, conservatismMakesTheStopsLonger) {
+    const auto minutesUp = [&](const char* settings) {
+        const auto computer = makeObject<Computer>(path("any"));
+        computer->setSettings(parsed(settings));
+        for (double time = 0; time < 25 * minute; time += 20)
+            read(*computer, time, 35);
+        return std::stoi(valueAt(*computer, "1"));
+    };
+    const int low = minutesUp(R"({"rec_conservatism": "kLow"})"), medium = minutesUp("{}");
+    const int high = minutesUp(R"({"rec_conservatism": "kHigh"})");
+    EXPECT_LT(low, medium);
+    EXPECT_LT(medium, high);
+    EXPECT_EQ(minutesUp(R"({"rec_conservatism": "kLow", "dive_mode": "Open_Circuit_Tec", "GF_low": 0.35,
+                             "GF_hi": 0.75})"),
+              high);
+    EXPECT_LT(minutesUp(R"({"dive_mode": "Closed_Circuit_Rebreather"})"), medium); // the loop holds 1.3 bar
+}
+
+TEST_F(ComputerTest, aLogbookOfAnotherVersionIsBegunAnew) {
+    const auto lastDepth = [&] {
+        const PN<LoggedDive> dive = makeObject<DivesDatabase>(path("logbook.sql"))->lastDive();
+        return dive ? dive->getMaxDepth() : 0;
+    };
+    EXPECT_EQ(lastDepth(), 0);
+    diveTo(*makeComputer(), 20, 5);
+    EXPECT_EQ(lastDepth(), 20);
+    ASSERT_TRUE(SQLWrapper::executeQuery(SQLWrapper::open(path("logbook.sql"), 0),
+                                         "UPDATE metadata SET version=2"_S));
+    EXPECT_EQ(lastDepth(), 0);
+    diveTo(*makeComputer(), 25, 5);
+    EXPECT_EQ(lastDepth(), 25);
+}

@@ -6,6 +6,7 @@
 #include "DiveComputers/DiveComputerTarget.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "Model/GasBlenderTarget.h"
+#include "PhotoColor/PhotoColorTarget.h"
 #include "Planning/DiveDayTarget.h"
 #include "Planning/PlansLibraryTarget.h"
 #include "Tides/TidesTarget.h"
@@ -28,5 +29,6 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<DiveDayTarget>());
     manager->registerTarget(makeObject<DiveLogTarget>());
     manager->registerTarget(makeObject<TidesTarget>());
+    manager->registerTarget(makeObject<PhotoColorTarget>());
     manager->registerTarget(makeObject<DiveBriefingsTarget>());
 }

@@ -1,0 +1,173 @@
+#include "PhotoColor/UWAnalysis.h"
+
+#include "Core/Utility/BaseArray.h"
+#include "Core/Utility/JSONParser.h"
+
+#include <algorithm>
+
+namespace {
+struct Field {
+    KeyRef storedKey;
+    KeyRef hostKey;
+    double UWCorrectionSettings::*value;
+};
+constexpr Field fields[] = {
+    {"strength", "strength", &UWCorrectionSettings::strength},
+    {"backscatterRemoval", "haze", &UWCorrectionSettings::backscatterRemoval},
+    {"localBackscatter", "local_haze", &UWCorrectionSettings::localBackscatter},
+    {"channelCompensation", "red", &UWCorrectionSettings::channelCompensation},
+    {"whiteBalance", "white_balance", &UWCorrectionSettings::whiteBalance},
+    {"maxChannelGain", "max_gain", &UWCorrectionSettings::maxChannelGain},
+    {"autoExposure", "exposure", &UWCorrectionSettings::autoExposure},
+    {"contrast", "contrast", &UWCorrectionSettings::contrast},
+    {"saturation", "saturation", &UWCorrectionSettings::saturation},
+    {"cameraDepth", "camera_depth", &UWCorrectionSettings::cameraDepth},
+};
+} // namespace
+
+UWCorrectionSettings UWCorrectionSettings::readHostSettings(const PN<BaseObject>& settings) {
+    UWCorrectionSettings result;
+    const PN<BaseDictionary> dictionary = asBaseDictionary(settings);
+    for (const Field& field : fields)
+        result.*field.value = BaseDictionary::doubleForKey(dictionary, field.hostKey, result.*field.value);
+    return result;
+}
+
+UWCorrectionSettings UWCorrectionSettings::readCorrectionParameters(const PN<BaseString>& json) {
+    UWCorrectionSettings result;
+    const PN<BaseDictionary> dictionary = json ? asBaseDictionary(JSONParser::parseString(json)) : nullptr;
+    for (const Field& field : fields) {
+        const PN<BaseNumber> number = asBaseNumber(BaseDictionary::objectForKey(dictionary, field.hostKey));
+        if (number && field.value != &UWCorrectionSettings::cameraDepth)
+            result.*field.value = number->doubleValue();
+    }
+    return result;
+}
+
+void UWCorrectionSettings::readFromDictionary(const PN<BaseDictionary>& dictionary,
+                                              UWCorrectionSettings& settings) {
+    for (const Field& field : fields)
+        settings.*field.value =
+            BaseDictionary::doubleForKey(dictionary, field.storedKey, settings.*field.value);
+}
+
+NN<BaseDictionary> UWCorrectionSettings::toDictionary() const {
+    const auto dictionary = makeObject<BaseDictionary>();
+    for (const Field& field : fields)
+        if (!(field.value == &UWCorrectionSettings::cameraDepth && std::isnan(cameraDepth)))
+            dictionary->setObjectForKey(this->*field.value, field.storedKey);
+    return dictionary;
+}
+
+namespace {
+template <size_t size>
+NN<BaseArray> arrayOf(const std::array<float, size>& values) {
+    const auto array = makeObject<BaseArray>();
+    for (const float value : values)
+        array->addObject(value);
+    return array;
+}
+
+// Takes only an array of the same length; what is no number in it keeps its value.
+template <size_t size>
+void readValues(const PN<BaseDictionary>& dictionary, KeyRef key, std::array<float, size>& values) {
+    const PN<BaseArray> array = BaseDictionary::arrayForKey(dictionary, key);
+    if (BaseArray::count(array) == size)
+        for (uint32_t i = 0; i < size; ++i)
+            values[i] =
+                static_cast<float>(BaseObject::doubleValue(BaseArray::objectAtIndex(array, i), values[i]));
+}
+
+struct Number {
+    KeyRef key;
+    float UWAnalysis::*value;
+};
+constexpr Number numbers[] = {
+    {"waterRedGain", &UWAnalysis::waterRedGain},
+    {"redCompensation", &UWAnalysis::redCompensation},
+    {"blueCompensation", &UWAnalysis::blueCompensation},
+    {"exposure", &UWAnalysis::exposure},
+    {"black", &UWAnalysis::black},
+    {"gamma", &UWAnalysis::gamma},
+};
+} // namespace
+
+bool UWAnalysis::readFromDictionary(const PN<BaseDictionary>& dictionary, UWAnalysis& analysis) {
+    if (!dictionary)
+        return false;
+    analysis = makeDefault();
+    UWCorrectionSettings::readFromDictionary(BaseDictionary::dictionaryForKey(dictionary, "settings"),
+                                             analysis.settings);
+
+    const double width = BaseDictionary::doubleForKey(dictionary, "gridWidth", 1);
+    const double height = BaseDictionary::doubleForKey(dictionary, "gridHeight", 1);
+    const auto isGridSize = [](double size) { return size >= 1 && size < maxGridSize + 1; };
+    if (!isGridSize(width) || !isGridSize(height))
+        return false;
+    analysis.gridWidth = static_cast<uint32_t>(width);
+    analysis.gridHeight = static_cast<uint32_t>(height);
+
+    if (BaseDictionary::objectForKey(dictionary, "backscatter")) {
+        const PN<BaseArray> cells = BaseDictionary::arrayForKey(dictionary, "backscatter");
+        if (BaseArray::count(cells) != analysis.gridWidth * analysis.gridHeight * 3)
+            return false;
+        uint32_t index = 0;
+        for (uint32_t y = 0; y < analysis.gridHeight; ++y)
+            for (uint32_t x = 0; x < analysis.gridWidth; ++x)
+                for (float& value : analysis.backscatter[y][x])
+                    value = static_cast<float>(
+                        BaseObject::doubleValue(BaseArray::objectAtIndex(cells, index++), 0));
+    }
+
+    readValues(dictionary, "meanPerceptual", analysis.meanPerceptual);
+    readValues(dictionary, "gains", analysis.gains);
+    readValues(dictionary, "waterChromaticity", analysis.waterChromaticity);
+    for (const auto& [key, value] : numbers)
+        analysis.*value = static_cast<float>(BaseDictionary::doubleForKey(dictionary, key, analysis.*value));
+    return true;
+}
+
+NN<BaseDictionary> UWAnalysis::toDictionary() const {
+    const auto cells = makeObject<BaseArray>();
+    for (uint32_t y = 0; y < gridHeight; ++y)
+        for (uint32_t x = 0; x < gridWidth; ++x)
+            for (const float value : backscatter[y][x])
+                cells->addObject(value);
+    const NN<BaseDictionary> dictionary = BaseDictionary::dictionaryWithKeysAndValues({
+        {"settings", settings.toDictionary()},
+        {"gridWidth", gridWidth},
+        {"gridHeight", gridHeight},
+        {"backscatter", cells},
+        {"meanPerceptual", arrayOf(meanPerceptual)},
+        {"gains", arrayOf(gains)},
+        {"waterChromaticity", arrayOf(waterChromaticity)},
+    });
+    for (const auto& [key, value] : numbers)
+        dictionary->setObjectForKey(this->*value, key);
+    return dictionary;
+}
+
+UWColor UWAnalysis::sampleBackscatter(float u, float v) const {
+    // The cells on both sides of a place, and how far it lies towards the second.
+    struct Position {
+        Position(float fraction, uint32_t size) {
+            const auto last = static_cast<float>(size - 1);
+            const float position = static_cast<float>(size) * fraction - 0.5F;
+            const float clamped = position > 0 ? std::min(position, last) : 0; // also for NaN
+            first = static_cast<uint32_t>(clamped);
+            second = std::min(first + 1, size - 1);
+            weight = clamped - static_cast<float>(first);
+        }
+        uint32_t first;
+        uint32_t second;
+        float weight;
+    };
+    const Position x(u, gridWidth), y(v, gridHeight);
+    const auto mix = [](float a, float b, float f) { return a + (b - a) * f; };
+    UWColor color;
+    for (size_t i = 0; i < 3; ++i)
+        color[i] = mix(mix(backscatter[y.first][x.first][i], backscatter[y.first][x.second][i], x.weight),
+                       mix(backscatter[y.second][x.first][i], backscatter[y.second][x.second][i], x.weight),
+                       y.weight);
+    return color;
+}

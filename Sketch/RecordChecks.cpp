@@ -147,7 +147,7 @@ void checkJsonStringArray(const PN<BaseDictionary>& dictionary, KeyRef key, uint
 
 void limitJsonSize(const PN<BaseObject>& value, std::string_view path, const JsonSizeLimits& limits,
                    const NN<BaseDictionary>& errors) {
-    SizeLimiter(path, limits, errors).visit(value, 0);
+    SizeLimiter(path, limits, errors).visit(value, limits.startDepth);
 }
 
 bool isSafeRecordId(const PN<BaseString>& identifier) {

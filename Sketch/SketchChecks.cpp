@@ -63,80 +63,24 @@ bool hasFootAboveTop(const PN<BaseArray>& points) {
     return false;
 }
 
-// The checks of one dictionary in a sketch.
-class RecordCheck {
-public:
-    RecordCheck(const PN<BaseDictionary>& record, std::string path, const NN<BaseDictionary>& errors)
-        : record_(record), path_(std::move(path)), errors_(errors) {}
-
-    void range(KeyRef key, double minimum, double maximum) const {
-        checkJsonNumberRange(record_, key, minimum, maximum, path_, errors_);
+// Answers how many points there are, checked or not.
+uint32_t checkPointList(const RecordCheck& record, KeyRef key) {
+    const PN<BaseObject> value = BaseDictionary::objectForKey(record.record(), key);
+    const PN<BaseArray> list = asBaseArray(value);
+    const uint32_t count = BaseArray::count(list);
+    if (value && !list) {
+        record.add(key, RecordError::wrongType);
+    } else if (count > maximumPoints) {
+        record.add(key, RecordError::tooMany);
+    } else {
+        for (const auto& point : BaseArray::items(list))
+            if (!isValidSketchPoint(point)) {
+                record.add(key, RecordError::outOfRange);
+                break;
+            }
     }
-    void depth(KeyRef key) const { range(key, highestLand, greatestDepth); }
-    void angle(KeyRef key, double greatest = 360) const { range(key, -greatest, greatest); }
-    void text(KeyRef key) const { checkJsonStringType(record_, key, path_, errors_); }
-    void count(KeyRef key, uint32_t maximum) const {
-        checkJsonArrayCount(record_, key, maximum, path_, errors_);
-    }
-    // A text must be one of the names; other values pass.
-    void name(KeyRef key, std::span<const std::string_view> names) const {
-        const PN<BaseString> value = asBaseString(BaseDictionary::objectForKey(record_, key));
-        if (value && std::ranges::find(names, value->text()) == names.end())
-            add(key, RecordError::unknown);
-    }
-    // Answers how many points there are, checked or not.
-    uint32_t points(KeyRef key) const {
-        const PN<BaseObject> value = BaseDictionary::objectForKey(record_, key);
-        const PN<BaseArray> list = BaseDictionary::arrayForKey(record_, key);
-        const uint32_t count = BaseArray::count(list);
-        if (value && !list) {
-            add(key, RecordError::wrongType);
-        } else if (count > maximumPoints) {
-            add(key, RecordError::tooMany);
-        } else {
-            for (const auto& point : BaseArray::items(list))
-                if (!isValidSketchPoint(point)) {
-                    add(key, RecordError::outOfRange);
-                    break;
-                }
-        }
-        return count;
-    }
-
-    RecordCheck child(KeyRef key) const {
-        return RecordCheck(BaseDictionary::dictionaryForKey(record_, key), joinKeyPath(path_, key), errors_);
-    }
-    // Runs the check for each dictionary in a list until it answers false, and answers false then.
-    template <class Check>
-    bool forEach(KeyRef key, Check check) const {
-        const std::string list = joinKeyPath(path_, key);
-        size_t index = 0;
-        for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, key))) {
-            const BaseAutoreleasePool pool;
-            if (!check(RecordCheck(item, indexKeyPath(list, index++), errors_)))
-                return false;
-        }
-        return true;
-    }
-
-    void add(KeyRef key, LiteralString error) const {
-        addRecordError(errors_, joinKeyPath(path_, key), error);
-    }
-    bool has(KeyRef key) const { return static_cast<bool>(BaseDictionary::objectForKey(record_, key)); }
-    PN<BaseNumber> number(KeyRef key) const {
-        return asBaseNumber(BaseDictionary::objectForKey(record_, key));
-    }
-    PN<BaseString> string(KeyRef key) const {
-        return asBaseString(BaseDictionary::objectForKey(record_, key));
-    }
-    const PN<BaseDictionary>& record() const { return record_; }
-    const std::string& path() const { return path_; }
-
-private:
-    const PN<BaseDictionary> record_;
-    const std::string path_;
-    const NN<BaseDictionary>& errors_;
-};
+    return count;
+}
 
 void validateObject(const RecordCheck& item) {
     item.name("kind", objectKinds);
@@ -166,7 +110,7 @@ void validateWall(const RecordCheck& item) {
 
 // Answers the number of the item's points.
 uint32_t validateSketchItem(const RecordCheck& item) {
-    const uint32_t pointCount = item.points("points");
+    const uint32_t pointCount = checkPointList(item, "points");
     if (item.has("point") && !isValidSketchPoint(BaseDictionary::objectForKey(item.record(), "point")))
         item.add("point", RecordError::outOfRange);
     item.depth("depth");
@@ -277,7 +221,7 @@ bool validateView(const RecordCheck& view, size_t& pointCount) {
     view.angle("azimuth");
     view.range("elevation", 10, 90);
     view.range("exaggeration", 0, 50);
-    view.points("section");
+    checkPointList(view, "section");
     view.count("items", maximumItems);
     return view.forEach("items", [&](const RecordCheck& item) {
         pointCount += validateSketchItem(item);
@@ -324,7 +268,7 @@ void validateSketch(const PN<BaseDictionary>& record, std::string_view path, con
     }
 
     sketch.count("items", maximumItems);
-    if (BaseDictionary::objectForKey(errors, BaseString::stringWithText(joinKeyPath(path, "items"))))
+    if (sketch.hasError("items"))
         return;
     size_t pointCount = 0;
     if (!validateItems(sketch, errors, pointCount))

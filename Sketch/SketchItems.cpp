@@ -7,7 +7,21 @@
 
 namespace {
 constexpr double greatestCoordinate = 1e6; // m; keeps what is drawn within the range of the polygon library
+
+double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN) {
+    return BaseDictionary::numberForKey(dictionary, key, defaultValue);
+}
 } // namespace
+
+bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue) {
+    const PN<BaseNumber> value = asBaseNumber(BaseDictionary::objectForKey(dictionary, key));
+    return value ? value->boolValue() : defaultValue;
+}
+
+std::string sketchText(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+    return text ? std::string(text->text()) : std::string();
+}
 
 std::optional<SketchPoint> parseSketchPoint(const PN<BaseObject>& value) {
     if (!BaseObject::hasClass(value, BaseArray::className))
@@ -48,6 +62,88 @@ WallExtent SketchLine::wallExtentAt(size_t index) const {
             foot = points[index].bottom;
     }
     return {-top, -std::max(foot, top)};
+}
+
+SketchArea SketchArea::fromItem(const PN<BaseDictionary>& item) {
+    SketchArea area;
+    area.id = sketchText(item, "id");
+    area.kind = sketchText(item, "kind");
+    area.outline = BoundedPolygon(planPoints(parseSketchPoints(item, "points")));
+    area.depth = numberIn(item, "depth");
+    area.style = BaseDictionary::dictionaryForKey(item, "style");
+    return area;
+}
+
+SketchLine SketchLine::fromItem(const PN<BaseDictionary>& item, SketchLineType type) {
+    SketchLine line;
+    line.id = sketchText(item, "id");
+    line.type = type;
+    line.shape = sketchText(item, "shape");
+    line.points = parseSketchPoints(item, "points");
+    if (line.points.empty() && line.shape == "circle")
+        if (const auto center = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+            line.points.push_back({{center->x, center->y}});
+    line.hasArrows = dictionaryBool(item, "arrows", type == SketchLineType::Route);
+    line.isDashed = dictionaryBool(item, "dashed", type == SketchLineType::Contour);
+    line.depth = numberIn(item, "depth");
+    line.radius = numberIn(item, "radius", 0);
+    line.bottom = numberIn(item, "bottom", (line.hasDepth() ? line.depth : 0) + 10);
+    line.style = BaseDictionary::dictionaryForKey(item, "style");
+    return line;
+}
+
+std::optional<SketchMark> SketchMark::fromItem(const PN<BaseDictionary>& item, SketchMarkType type) {
+    SketchMark mark;
+    mark.id = sketchText(item, "id");
+    mark.type = type;
+    mark.kind = sketchText(item, "kind");
+    mark.text = sketchText(item, "text");
+    mark.anchor = sketchText(item, "anchor");
+    mark.depth = numberIn(item, "depth");
+    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point"))) {
+        mark.point = *point;
+        if (!mark.hasDepth())
+            mark.depth = point->depth;
+    } else if (type != SketchMarkType::Label || mark.anchor.empty()) {
+        return std::nullopt;
+    }
+    mark.rotation = numberIn(item, "rotation", 0);
+    mark.number = BaseDictionary::intForKey(item, "n");
+    mark.strength = numberIn(item, "strength", 0);
+    return mark;
+}
+
+std::optional<SketchObject> SketchObject::fromItem(const PN<BaseDictionary>& item) {
+    SketchObject object;
+    object.outline = planPoints(parseSketchPoints(item, "points"));
+    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+        object.point = *point;
+    else if (object.outline.size() > 2)
+        object.point = meanPoint(object.outline);
+    else
+        return std::nullopt;
+    object.id = sketchText(item, "id");
+    object.kind = sketchText(item, "kind");
+    object.depth = numberIn(item, "depth");
+    // As in every valid sketch; sites are also printed without being checked.
+    constexpr double greatestSide = 2000, greatestGap = 1000;
+    const auto side = [&](KeyRef key, double defaultValue) {
+        return std::clamp(numberIn(item, key, defaultValue), 0.1, greatestSide);
+    };
+    object.height = side("height", 2);
+    object.length = side("length", 4);
+    object.width = side("width", object.length * 0.25);
+    object.heading = numberIn(item, "heading", 0);
+    object.list = numberIn(item, "list", 0);
+    object.pitch = numberIn(item, "pitch", 0);
+    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(item, "sections")))
+        object.sections.push_back({.from = std::clamp(numberIn(section, "from", 0), 0.0, 1.0),
+                                   .to = std::clamp(numberIn(section, "to", 1), 0.0, 1.0),
+                                   .gap = std::clamp(numberIn(section, "gap", 0), 0.0, greatestGap),
+                                   .list = numberIn(section, "list", object.list),
+                                   .pitch = numberIn(section, "pitch", object.pitch)});
+    object.style = BaseDictionary::dictionaryForKey(item, "style");
+    return object;
 }
 
 bool sketchHasDepthItems(const PN<BaseDictionary>& sketch) {

@@ -21,7 +21,13 @@ std::optional<SketchPoint> parseSketchPoint(const PN<BaseObject>& value);
 std::vector<SketchPoint> parseSketchPoints(const PN<BaseDictionary>& item, KeyRef key);
 PlanPoints planPoints(const std::vector<SketchPoint>& points);
 
+// What stands under a key of a dictionary that may be null. Anything but a text is empty.
+std::string sketchText(const PN<BaseDictionary>& dictionary, KeyRef key);
+bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue);
+
 struct SketchArea {
+    static SketchArea fromItem(const PN<BaseDictionary>& item);
+
     bool hasDepth() const { return !std::isnan(depth); }
 
     std::string id;
@@ -39,6 +45,8 @@ struct WallExtent {
 
 enum class SketchLineType : uint8_t { Contour, Route, Shape, Wall };
 struct SketchLine {
+    static SketchLine fromItem(const PN<BaseDictionary>& item, SketchLineType type);
+
     bool hasDepth() const { return !std::isnan(depth); }
     WallExtent wallExtentAt(size_t index) const;
 
@@ -56,6 +64,9 @@ struct SketchLine {
 
 enum class SketchMarkType : uint8_t { Symbol, Depth, Label };
 struct SketchMark {
+    // None for an item without a place.
+    static std::optional<SketchMark> fromItem(const PN<BaseDictionary>& item, SketchMarkType type);
+
     bool hasDepth() const { return !std::isnan(depth); }
 
     std::string id;
@@ -81,6 +92,9 @@ struct ObjectSection {
 
 // Something solid that stands on the bottom.
 struct SketchObject {
+    // None for an item without a place.
+    static std::optional<SketchObject> fromItem(const PN<BaseDictionary>& item);
+
     std::string id;
     std::string kind; // "hull", "coral_head", "boulder", "arch", "cone", "cylinder"; others are boxes
     PlanPoint point{0, 0};

@@ -7,15 +7,6 @@
 #include <algorithm>
 
 namespace {
-double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN) {
-    return BaseDictionary::numberForKey(dictionary, key, defaultValue);
-}
-
-std::string textIn(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
-    return text ? std::string(text->text()) : std::string();
-}
-
 // The depths that the items of a sketch state.
 struct StatedDepths {
     void add(double depth) {
@@ -49,100 +40,19 @@ void smoothDepths(SeabedGrid& grid) {
 bool isTemperate(const PN<BaseDictionary>& sketch) {
     if (const PN<BaseString> climate = asBaseString(BaseDictionary::objectForKey(sketch, "climate")))
         return climate->text() == "temperate";
-    return std::abs(numberIn(BaseDictionary::dictionaryForKey(sketch, "geo"), "anchor_latitude", 0)) > 30;
-}
-
-SketchArea readArea(const PN<BaseDictionary>& item) {
-    SketchArea area;
-    area.id = textIn(item, "id");
-    area.kind = textIn(item, "kind");
-    area.outline = BoundedPolygon(planPoints(parseSketchPoints(item, "points")));
-    area.depth = numberIn(item, "depth");
-    area.style = BaseDictionary::dictionaryForKey(item, "style");
-    return area;
-}
-
-SketchLine readLine(const PN<BaseDictionary>& item, SketchLineType type) {
-    SketchLine line;
-    line.id = textIn(item, "id");
-    line.type = type;
-    line.shape = textIn(item, "shape");
-    line.points = parseSketchPoints(item, "points");
-    if (line.points.empty() && line.shape == "circle")
-        if (const auto center = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
-            line.points.push_back({{center->x, center->y}});
-    line.hasArrows = dictionaryBool(item, "arrows", type == SketchLineType::Route);
-    line.isDashed = dictionaryBool(item, "dashed", type == SketchLineType::Contour);
-    line.depth = numberIn(item, "depth");
-    line.radius = numberIn(item, "radius", 0);
-    line.bottom = numberIn(item, "bottom", (line.hasDepth() ? line.depth : 0) + 10);
-    line.style = BaseDictionary::dictionaryForKey(item, "style");
-    return line;
-}
-
-std::optional<SketchMark> readMark(const PN<BaseDictionary>& item, SketchMarkType type) {
-    SketchMark mark;
-    mark.id = textIn(item, "id");
-    mark.type = type;
-    mark.kind = textIn(item, "kind");
-    mark.text = textIn(item, "text");
-    mark.anchor = textIn(item, "anchor");
-    mark.depth = numberIn(item, "depth");
-    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point"))) {
-        mark.point = *point;
-        if (!mark.hasDepth())
-            mark.depth = point->depth;
-    } else if (type != SketchMarkType::Label || mark.anchor.empty()) {
-        return std::nullopt;
-    }
-    mark.rotation = numberIn(item, "rotation", 0);
-    mark.number = BaseDictionary::intForKey(item, "n");
-    mark.strength = numberIn(item, "strength", 0);
-    return mark;
-}
-
-std::optional<SketchObject> readObject(const PN<BaseDictionary>& item) {
-    SketchObject object;
-    object.outline = planPoints(parseSketchPoints(item, "points"));
-    if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
-        object.point = *point;
-    else if (object.outline.size() > 2)
-        object.point = meanPoint(object.outline);
-    else
-        return std::nullopt;
-    object.id = textIn(item, "id");
-    object.kind = textIn(item, "kind");
-    object.depth = numberIn(item, "depth");
-    // As in every valid sketch; sites are also printed without being checked.
-    constexpr double greatestSide = 2000, greatestGap = 1000;
-    const auto side = [&](KeyRef key, double defaultValue) {
-        return std::clamp(numberIn(item, key, defaultValue), 0.1, greatestSide);
-    };
-    object.height = side("height", 2);
-    object.length = side("length", 4);
-    object.width = side("width", object.length * 0.25);
-    object.heading = numberIn(item, "heading", 0);
-    object.list = numberIn(item, "list", 0);
-    object.pitch = numberIn(item, "pitch", 0);
-    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(item, "sections")))
-        object.sections.push_back({.from = std::clamp(numberIn(section, "from", 0), 0.0, 1.0),
-                                   .to = std::clamp(numberIn(section, "to", 1), 0.0, 1.0),
-                                   .gap = std::clamp(numberIn(section, "gap", 0), 0.0, greatestGap),
-                                   .list = numberIn(section, "list", object.list),
-                                   .pitch = numberIn(section, "pitch", object.pitch)});
-    object.style = BaseDictionary::dictionaryForKey(item, "style");
-    return object;
+    return std::abs(BaseDictionary::numberForKey(BaseDictionary::dictionaryForKey(sketch, "geo"),
+                                                 "anchor_latitude", 0)) > 30;
 }
 
 void addStatedDepths(const PN<BaseDictionary>& item, std::string_view type, StatedDepths& depths) {
     if (type != "area" && type != "contour" && type != "depth" && type != "wall")
         return;
-    const double depth = numberIn(item, "depth");
+    const double depth = BaseDictionary::numberForKey(item, "depth");
     depths.add(depth);
     if (!std::isnan(depth))
         depths.highestElevation = std::max(depths.highestElevation, -depth);
     if (type == "wall") {
-        depths.add(numberIn(item, "bottom"));
+        depths.add(BaseDictionary::numberForKey(item, "bottom"));
         for (const SketchPoint& point : parseSketchPoints(item, "points"))
             depths.add(point.bottom);
     }
@@ -150,16 +60,16 @@ void addStatedDepths(const PN<BaseDictionary>& item, std::string_view type, Stat
 
 void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {
     const auto keepLine = [&](SketchLineType lineType) {
-        SketchLine line = readLine(item, lineType);
+        SketchLine line = SketchLine::fromItem(item, lineType);
         if (line.points.size() >= 2 || (line.shape == "circle" && line.points.size() == 1))
             content.lines.push_back(std::move(line));
     };
     const auto keepMark = [&](SketchMarkType markType) {
-        if (std::optional<SketchMark> mark = readMark(item, markType))
+        if (std::optional<SketchMark> mark = SketchMark::fromItem(item, markType))
             content.marks.push_back(std::move(*mark));
     };
     if (type == "area") {
-        SketchArea area = readArea(item);
+        SketchArea area = SketchArea::fromItem(item);
         if (area.outline.ring().size() >= 3)
             (area.hasDepth() ? content.depthAreas : content.natureAreas).push_back(std::move(area));
     } else if (type == "contour") {
@@ -177,7 +87,7 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
     } else if (type == "label") {
         keepMark(SketchMarkType::Label);
     } else if (type == "object") {
-        if (std::optional<SketchObject> object = readObject(item))
+        if (std::optional<SketchObject> object = SketchObject::fromItem(item))
             content.objects.push_back(std::move(*object));
     }
 }
@@ -210,7 +120,7 @@ void SketchScene::loadSketch() {
     StatedDepths depths;
     for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch_, "items"))) {
         const BaseAutoreleasePool pool;
-        const std::string type = textIn(item, "type");
+        const std::string type = sketchText(item, "type");
         addStatedDepths(item, type, depths);
         readItem(item, type, content_);
     }
@@ -221,8 +131,8 @@ void SketchScene::loadSketch() {
         deepest = range.maximum;
         shallowest = std::min(shallowest, range.minimum);
     }
-    const double stated = std::clamp(numberIn(sketch_, "bottom", deepest), SeabedGrid::shallowestDepth,
-                                     SeabedGrid::greatestDepth);
+    const double stated = std::clamp(BaseDictionary::numberForKey(sketch_, "bottom", deepest),
+                                     SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth);
     content_.bottomDepth = content_.hasSeabed() ? std::max(stated, deepest) : stated;
     content_.highestElevation = -shallowest;
     content_.lowestElevation =
@@ -239,18 +149,19 @@ void SketchScene::loadSketch() {
 void SketchScene::readFrame() {
     constexpr double greatestSide = 20000; // m, as in every valid sketch; the relief has the same limit
     const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch_, "frame");
-    content_.width = std::clamp(numberIn(frame, "width", 100), 1.0, greatestSide);
-    content_.height = std::clamp(numberIn(frame, "height", 100), 1.0, greatestSide);
+    content_.width = std::clamp(BaseDictionary::numberForKey(frame, "width", 100), 1.0, greatestSide);
+    content_.height = std::clamp(BaseDictionary::numberForKey(frame, "height", 100), 1.0, greatestSide);
 
     const PN<BaseDictionary> geo = BaseDictionary::dictionaryForKey(sketch_, "geo");
     content_.isGeoreferenced = static_cast<bool>(geo);
-    content_.bearing = numberIn(geo, "bearing", 0);
+    content_.bearing = BaseDictionary::numberForKey(geo, "bearing", 0);
 
     const PN<BaseDictionary> background = BaseDictionary::dictionaryForKey(sketch_, "background");
-    std::string file = textIn(background, "file");
+    std::string file = sketchText(background, "file");
     if (isSafeFileName(file)) {
         content_.backgroundFile = std::move(file);
-        content_.backgroundOpacity = std::clamp(numberIn(background, "opacity", 1), 0.0, 1.0);
+        content_.backgroundOpacity =
+            std::clamp(BaseDictionary::numberForKey(background, "opacity", 1), 0.0, 1.0);
     }
 }
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Utility/BaseDictionary.h"
+#include "Core/Utility/SmartEnumBase.h"
 #include "Sketch/SketchGeometry.h"
 
 #include <optional>
@@ -15,6 +16,9 @@ struct SketchColor {
 };
 
 enum class SketchTheme : uint8_t { Illustrated, Chart, Slate };
+constexpr SmartEnumBase namesOf(SketchTheme) {
+    return "illustrated, chart, slate,U8";
+}
 
 constexpr SketchColor colorFromRGB24(uint32_t rgb) {
     return {(rgb >> 16 & 255) / 255.0, (rgb >> 8 & 255) / 255.0, (rgb & 255) / 255.0};

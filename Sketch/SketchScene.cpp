@@ -15,22 +15,6 @@ struct TooManyPrimitives {};
 
 constexpr double feetPerMetre = 3.280839895013123;
 
-PN<BaseString> textForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return asBaseString(BaseDictionary::objectForKey(dictionary, key));
-}
-std::string_view viewOf(const PN<BaseString>& text) {
-    return text ? text->text() : std::string_view();
-}
-
-SketchTheme themeNamed(std::string_view name) {
-    return name == "chart"   ? SketchTheme::Chart
-           : name == "slate" ? SketchTheme::Slate
-                             : SketchTheme::Illustrated;
-}
-const char* nameOfTheme(SketchTheme theme) {
-    return theme == SketchTheme::Chart ? "chart" : theme == SketchTheme::Slate ? "slate" : "illustrated";
-}
-
 // FNV-1a
 uint32_t seedFor(std::string_view id) {
     uint32_t hash = 2166136261U;
@@ -52,18 +36,18 @@ SketchOptions readOptions(const PN<BaseDictionary>& sketch, const PN<BaseDiction
     SketchOptions result;
     result.width = std::max(width, 1.0);
     result.height = std::max(height, 1.0);
-    result.kind = valueNamed(textForKey(view, "kind"), SketchViewKind::Plan);
+    result.kind = valueNamed(asBaseString(BaseDictionary::objectForKey(view, "kind")), SketchViewKind::Plan);
     result.hasDecorations = dictionaryBool(options, "decorations", true);
-    result.selection = viewOf(textForKey(options, "selection"));
-    result.isImperial = viewOf(textForKey(options, "units")) == "imperial";
-    result.isCoarse = viewOf(textForKey(options, "detail")) == "coarse";
+    result.selection = sketchText(options, "selection");
+    result.isImperial = sketchText(options, "units") == "imperial";
+    result.isCoarse = sketchText(options, "detail") == "coarse";
     result.viewport = viewportIn(options).value_or(CanvasBox{0, 0, result.width, result.height});
     for (const PN<BaseDictionary>& source : {options, view, sketch})
-        if (const PN<BaseString> theme = textForKey(source, "theme")) {
-            result.theme = themeNamed(theme->text());
+        if (const PN<BaseString> theme = asBaseString(BaseDictionary::objectForKey(source, "theme"))) {
+            result.theme = valueNamed(theme, SketchTheme::Illustrated);
             break;
         }
-    result.seed = seedFor(viewOf(textForKey(sketch, "id")));
+    result.seed = seedFor(sketchText(sketch, "id"));
     const double fontScale = BaseDictionary::numberForKey(options, "font_scale", 1);
     result.textSize =
         std::max(9.0, std::min(result.width, result.height) / 55 * std::clamp(fontScale, 0.05, 4.0));
@@ -78,11 +62,6 @@ SketchColor slateGrey(SketchColor color) {
     return grey > 0.93 ? SketchColors::white : SketchColor{0.45 * grey, 0.45 * grey, 0.45 * grey};
 }
 } // namespace
-
-bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue) {
-    const PN<BaseNumber> value = asBaseNumber(BaseDictionary::objectForKey(dictionary, key));
-    return value ? value->boolValue() : defaultValue;
-}
 
 SketchScene::SketchScene(const NN<BaseDictionary>& sketch, const PN<BaseDictionary>& view, double width,
                          double height, const PN<BaseDictionary>& options)
@@ -245,7 +224,7 @@ NN<BaseDictionary> SketchScene::drawing() {
 
     auto answer = BaseDictionary::dictionaryWithKeysAndValues({
         {"view", nameOf(options_.kind)},
-        {"theme", nameOfTheme(options_.theme)},
+        {"theme", nameOf(options_.theme)},
         {"primitives", shapes},
         {"width", options_.width},
         {"height", options_.height},

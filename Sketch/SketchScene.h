@@ -250,9 +250,6 @@ NN<BaseArray> locateScenePoints(const NN<BaseDictionary>& sketch, const PN<BaseD
                                 double width, double height, const std::vector<double>& coordinates,
                                 const PN<BaseDictionary>& options);
 
-// The boolean under a key of a dictionary that may be null.
-bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue);
-
 // The text of the user's language, or the fallback when the engine has none for the key.
 std::string localizedOrFallback(const NN<BaseString>& key, std::string_view fallback);
 std::string symbolLabel(std::string_view kind);

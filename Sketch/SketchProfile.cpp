@@ -28,11 +28,6 @@ struct ProfileItem {
     PlanPoints points;
 };
 
-std::string textOf(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(dictionary, key));
-    return text ? std::string(text->text()) : std::string();
-}
-
 class ProfileView {
 public:
     explicit ProfileView(SketchScene& scene)
@@ -91,15 +86,15 @@ private:
             if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
                 points.push_back(*point);
             if (!points.empty())
-                items.push_back({item, textOf(item, "id"), textOf(item, "type"), textOf(item, "kind"),
-                                 std::move(points)});
+                items.push_back({item, sketchText(item, "id"), sketchText(item, "type"),
+                                 sketchText(item, "kind"), std::move(points)});
         }
         return items;
     }
 
     // The route that the section follows; null without one.
     const SketchLine* findRoute() const {
-        const std::string id = textOf(scene_.settingsWith("route"), "route");
+        const std::string id = sketchText(scene_.settingsWith("route"), "route");
         const auto route =
             std::find_if(content_.lines.rbegin(), content_.lines.rend(), [&](const SketchLine& line) {
                 return !id.empty() && line.id == id && line.type == SketchLineType::Route &&
@@ -204,7 +199,7 @@ private:
                                   .item = item.id}),
                 {.layer = SketchLayer::site, .order = 3});
         } else if (item.type == "label") {
-            addLabel(path[0], path[1], textOf(item.item, "text"), item.id);
+            addLabel(path[0], path[1], sketchText(item.item, "text"), item.id);
         }
     }
 

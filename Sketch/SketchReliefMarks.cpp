@@ -10,7 +10,7 @@ namespace {
 class ReliefMarks {
 public:
     ReliefMarks(SketchScene& scene, const NN<BaseDictionary>& item)
-        : scene_(scene), item_(item), id_(textForKey("id")), kind_(textForKey("kind")) {}
+        : scene_(scene), item_(item), id_(sketchText(item_, "id")), kind_(sketchText(item_, "kind")) {}
 
     void render() {
         if (kind_ == "hump")
@@ -29,11 +29,6 @@ public:
     }
 
 private:
-    std::string textForKey(KeyRef key) const {
-        const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(item_, key));
-        return text ? std::string(text->text()) : std::string();
-    }
-
     void renderHump(PlanPoint center) {
         const double radius = std::max(BaseDictionary::numberForKey(item_, "radius", 5), 0.5);
         PlanPoints circle;

@@ -222,8 +222,8 @@ PN<LogEntry> DiveLogDatabase::previousEntry(double start, const NN<BaseString>& 
         uuid);
 }
 
-PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive,
-                                            Fingerprinted fingerprinted) const {
+PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fingerprinted fingerprinted,
+                                            Counts counts) const {
     constexpr double longestGap = 300; // s, between two records of one start
     const auto valueOf = [&](KeyRef key) {
         return BaseDictionary::numberForKey(dive, key, 0, BaseObject::NumberTexts::Accept);
@@ -240,16 +240,36 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive,
     PN<LogEntry> match;
     SQLWrapper::executeQuery(
         connection_,
-        "SELECT representation FROM dives WHERE (fingerprint IS NULL OR ?) AND start>=? AND start<=? "
+        "SELECT uuid, representation FROM dives WHERE (fingerprint IS NULL OR ?) AND start>=? AND start<=? "
         "ORDER BY abs(start-?)"_S,
         fingerprinted == Fingerprinted::Include, start - longestGap, start + longestGap, start,
-        [&](const PN<BaseString>& text) {
-            const PN<LogEntry> stored = readEntry(text);
+        [&](const PN<BaseString>& uuid, const PN<BaseString>& text) {
+            const PN<LogEntry> stored = counts(uuid.nonNull()) ? readEntry(text) : nullptr;
             if (stored && canBeSameDive(stored.nonNull()))
                 match = stored;
             return !match;
         });
     return match;
+}
+
+bool DiveLogDatabase::holdsDive(const NN<BaseDictionary>& dive, Counts counts) const {
+    if (entryNearTime(dive, Fingerprinted::Include, counts))
+        return true;
+    constexpr double longestOffset = 86400; // s; no zone is so far from UTC
+    const auto valueOf = [&](KeyRef key) { return BaseDictionary::numberForKey(dive, key, 0); };
+    const double clock = valueOf("start") + valueOf("utc_offset");
+    bool isHeld = false;
+    // Files hold whole seconds and centimetres.
+    SQLWrapper::executeQuery(connection_,
+                             "SELECT uuid FROM dives WHERE start>=? AND start<=? AND "
+                             "abs(start+coalesce(utc_offset, 0)-?)<=0.5 AND abs(duration-?)<=0.5 AND "
+                             "abs(max_depth-?)<0.0051"_S,
+                             clock - longestOffset, clock + longestOffset, clock, valueOf("duration"),
+                             valueOf("max_depth"), [&](const PN<BaseString>& uuid) {
+                                 isHeld = counts(uuid.nonNull());
+                                 return !isHeld;
+                             });
+    return isHeld;
 }
 
 NN<BaseStringArray> DiveLogDatabase::fingerprintsForComputer(const NN<BaseString>& serial) const {

@@ -4,7 +4,7 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "DiveComputers/DiveComputerTarget.h"
-#include "DiveLog/DiveLogTarget.h"
+#include "DiveLog/Exchange/DiveLogExchange.h"
 #include "Model/GasBlenderTarget.h"
 #include "PhotoColor/PhotoColorTarget.h"
 #include "Planning/DiveDayTarget.h"
@@ -27,7 +27,9 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<PlansLibraryTarget>());
     manager->registerTarget(makeObject<GasBlenderTarget>());
     manager->registerTarget(makeObject<DiveDayTarget>());
-    manager->registerTarget(makeObject<DiveLogTarget>());
+    const auto diveLog = makeObject<DiveLogTarget>();
+    addExchangeAPIs(*diveLog);
+    manager->registerTarget(diveLog);
     manager->registerTarget(makeObject<TidesTarget>());
     manager->registerTarget(makeObject<PhotoColorTarget>());
     manager->registerTarget(makeObject<DiveBriefingsTarget>());

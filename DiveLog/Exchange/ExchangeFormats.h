@@ -14,7 +14,8 @@
 // What an importer finds in a file. The dives of other programs get identifiers of their own.
 struct ImportedDives {
     std::vector<Owned<BaseDictionary>> dives;
-    uint32_t unusableCount = 0; // dives that tell no time of their start
+    uint32_t unusableCount = 0;        // dives that tell no time of their start
+    Owned<BaseStringArray> photoFiles; // that the log got with them; null for none
 };
 // None when the file isn't of that format or can't be read to its end. Times without a zone are those of a
 // clock with the given offset from UTC in seconds.

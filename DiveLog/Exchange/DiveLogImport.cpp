@@ -1,0 +1,173 @@
+#include "Core/IO/BaseFile.h"
+#include "DiveLog/Exchange/DiveLogArchive.h"
+#include "DiveLog/Exchange/DiveLogExchange.h"
+#include "DiveLog/LogEntry.h"
+#include "Platform/HeapMemory.h"
+
+#include <algorithm>
+#include <set>
+#include <string>
+
+namespace {
+using Log = NN<DiveLogDatabase>;
+
+enum class FileFormat : uint8_t { Unknown, UDDF, SubsurfaceXML, Archive };
+
+FileFormat detectDiveLogFormat(const PN<BaseString>& path) {
+    constexpr uint64_t headLength = 1024;
+    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    if (!file)
+        return FileFormat::Unknown;
+    const std::span<const uint8_t> bytes = file->readChunk(headLength);
+    const std::string_view head(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    if (head.starts_with("PK\3\4"))
+        return FileFormat::Archive;
+    if (head.find("<uddf") != std::string_view::npos)
+        return FileFormat::UDDF;
+    return head.find("<divelog") != std::string_view::npos ? FileFormat::SubsurfaceXML : FileFormat::Unknown;
+}
+
+std::optional<ImportedDives> readFile(const Log& log, const PN<BaseString>& path, FileFormat format,
+                                      double deviceUTCOffset) {
+    const auto contents = [&] { return BaseFile::readContentsAtPath(path).nonNull(); };
+    switch (format) {
+    case FileFormat::UDDF:
+        return importUDDF(contents(), deviceUTCOffset);
+    case FileFormat::SubsurfaceXML:
+        return importSubsurfaceXML(contents(), deviceUTCOffset);
+    case FileFormat::Archive:
+        return importDiveLogArchive(path.nonNull(), log);
+    case FileFormat::Unknown:
+        break;
+    }
+    return std::nullopt;
+}
+
+// Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive,
+// replaces an older version. The others are told apart by what they say; those that are there already are
+// skipped.
+class Import {
+public:
+    Import(const Log& log, FileFormat format) : log_(log), isArchive_(format == FileFormat::Archive) {}
+
+    // Commits the dives together, since a commit for each would take longer than all the rest.
+    void save(std::span<Owned<BaseDictionary>> dives);
+
+    const std::vector<Owned<BaseString>>& created() const { return created_; }
+    const std::vector<Owned<BaseString>>& updated() const { return updated_; }
+
+private:
+    enum class Outcome : uint8_t { Created, Updated, Skipped };
+    struct Span {
+        double start, end, depth;
+    };
+
+    Outcome saveDive(const NN<LogEntry>& entry);
+    bool isNewInFile(const LogEntry& entry) const;
+
+    const Log& log_;
+    const bool isArchive_;
+    int64_t nextNumber_ = 1;
+    std::vector<Owned<BaseString>> created_, updated_; // identifiers
+    std::set<std::string, std::less<>> newIds_;        // of the dives that the log didn't hold before
+    std::vector<Span> newSpans_;                       // the same ones, oldest first
+};
+
+// Short dives follow each other within minutes, so two of a file are one only when they overlap: a dive that
+// two computers recorded.
+bool Import::isNewInFile(const LogEntry& entry) const {
+    constexpr double longestGap = 300; // s
+    const double start = entry.start(), depth = entry.maxDepth();
+    for (auto other = newSpans_.rbegin(); other != newSpans_.rend() && start - other->start <= longestGap;
+         ++other)
+        if (std::fabs(other->depth - depth) <= 0.1 * depth && (start == other->start || start < other->end))
+            return false;
+    return true;
+}
+
+Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
+    Outcome outcome = Outcome::Created;
+    if (isArchive_) {
+        if (const PN<LogEntry> stored = log_->entryByUuid(entry->uuid())) {
+            if (entry->modified() <= stored->modified())
+                return Outcome::Skipped;
+            outcome = Outcome::Updated;
+        }
+    } else {
+        const auto isOlder = [&](const NN<BaseString>& uuid) { return !newIds_.contains(uuid->text()); };
+        if (!isNewInFile(*entry) || log_->holdsDive(entry->dictionary(), isOlder))
+            return Outcome::Skipped;
+        entry->setModified(LogEntry::currentTime());
+    }
+    if (outcome == Outcome::Created && !entry->number())
+        entry->setNumber(nextNumber_); // the log would look for it among all its dives
+    if (!log_->saveEntry(entry))
+        return Outcome::Skipped;
+    nextNumber_ = std::max(nextNumber_, entry->number() + 1);
+    if (outcome == Outcome::Created) {
+        newIds_.emplace(entry->uuid()->text());
+        newSpans_.push_back({entry->start(), entry->start() + entry->duration(), entry->maxDepth()});
+    }
+    return outcome;
+}
+
+void Import::save(std::span<Owned<BaseDictionary>> dives) {
+    std::vector<Owned<BaseString>> created, updated;
+    SQLTransaction change = log_->transaction("ImportDives");
+    nextNumber_ = log_->nextNumber();
+    for (Owned<BaseDictionary>& dive : dives) {
+        const BaseAutoreleasePool pool;
+        const PN<LogEntry> entry = LogEntry::entryWithDictionary(dive);
+        dive = nullptr; // a log is many times larger in memory than in its file
+        const Outcome outcome = entry ? saveDive(entry.nonNull()) : Outcome::Skipped;
+        if (outcome != Outcome::Skipped)
+            (outcome == Outcome::Created ? created : updated).emplace_back(entry->uuid());
+    }
+    if (!change.commit())
+        return;
+    std::ranges::move(created, std::back_inserter(created_));
+    std::ranges::move(updated, std::back_inserter(updated_));
+}
+} // namespace
+
+void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
+    constexpr size_t divesPerCommit = 100; // meanwhile other threads wait for the log
+    const PN<BaseString> path = BaseDictionary::stringForKey(context.parameters, "path");
+    const double deviceUTCOffset = BaseDictionary::numberForKey(context.parameters, "device_utc_offset", 0,
+                                                                BaseObject::NumberTexts::Accept);
+    const auto uuids = makeObject<BaseArray>();
+    {
+        const BaseAutoreleasePool pool;
+        const FileFormat format = detectDiveLogFormat(path);
+        std::optional<ImportedDives> file = readFile(log, path, format, deviceUTCOffset);
+        if (!file)
+            return context.rejectParameters();
+        std::ranges::stable_sort(file->dives, {}, [](const Owned<BaseDictionary>& dive) {
+            return BaseDictionary::numberForKey(dive, "start", 0);
+        });
+        Import import(log, format);
+        const std::span<Owned<BaseDictionary>> dives = file->dives;
+        for (size_t i = 0; i < dives.size(); i += divesPerCommit)
+            import.save(dives.subspan(i, std::min(divesPerCommit, dives.size() - i)));
+        // Those of dives that the log didn't take.
+        if (file->photoFiles)
+            log->deletePhotoFiles(file->photoFiles);
+        for (const auto* const list : {&import.created(), &import.updated()})
+            for (const Owned<BaseString>& uuid : *list)
+                uuids->addObject(uuid);
+        context.answer->setObjectsForKeys(
+            {{"created", import.created().size()},
+             {"updated", import.updated().size()},
+             {"skipped", dives.size() + file->unusableCount - BaseArray::count(uuids)},
+             {"uuids", uuids}});
+    }
+    Platform::returnFreedMemory();
+    DiveLogTarget::notifyDidChange(uuids);
+}
+
+void addExchangeAPIs(DiveLogTarget& target) {
+    target.addLogAPI("import"_S, importDives);
+    target.addLogAPI("export"_S, exportDives);
+    target.addLogAPI("computer_data"_S, getComputerData);
+    target.addLogAPI("computer_data_export"_S, exportComputerData);
+}

@@ -138,6 +138,7 @@ private:
     void addToNewTable(OwnedEntry entry);
     uint32_t storeEntries(std::vector<OwnedEntry>& entries, size_t pairCount);
     std::vector<OwnedEntry> retainedEntries(KeyOrder order = KeyOrder::Table) const;
+    bool appendPlainEntries(FormatBuffer& buffer, uint16_t formatCode) const;
 
     std::atomic<bool> reportsEqualReplacements_{false};
     mutable LightMutex lock_; // guards everything below

@@ -1,13 +1,17 @@
 #include "Core/Utility/FormatBuffer.h"
 
 #include <algorithm>
+#include <new>
 
 void FormatBuffer::grow(size_t count) {
     const size_t capacity = std::max(length_ + count, 2 * capacity_);
-    char* const larger = new char[capacity];
-    std::memcpy(larger, bytes_, length_);
-    if (bytes_ != inlineBytes_)
-        delete[] bytes_;
+    // Large blocks are moved without copying them.
+    const bool isInline = bytes_ == inlineBytes_;
+    auto* const larger = static_cast<char*>(std::realloc(isInline ? nullptr : bytes_, capacity));
+    if (!larger)
+        throw std::bad_alloc();
+    if (isInline)
+        std::memcpy(larger, inlineBytes_, length_);
     bytes_ = larger;
     capacity_ = capacity;
 }

@@ -3,6 +3,7 @@
 #include "Core/Utility/FormatArguments.h"
 #include "Core/Utility/TextView.h"
 
+#include <cstdlib>
 #include <cstring>
 
 // The growable byte buffer that texts are built in: 1024 bytes in place, then a heap block. A local variable
@@ -12,7 +13,7 @@ public:
     FormatBuffer() = default;
     ~FormatBuffer() {
         if (bytes_ != inlineBytes_)
-            delete[] bytes_;
+            std::free(bytes_);
     }
     FormatBuffer(const FormatBuffer&) = delete;
     FormatBuffer& operator=(const FormatBuffer&) = delete;

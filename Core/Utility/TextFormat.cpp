@@ -5,6 +5,8 @@
 #include "Core/Utility/BaseNull.h"
 #include "Core/Utility/BaseSet.h"
 
+#include <algorithm>
+#include <array>
 #include <span>
 
 namespace {
@@ -207,13 +209,56 @@ void wrapInElement(FormatBuffer& buffer, size_t start, const BaseString& name) {
 // may destroy an object whose destructor writes to this very container. Strings and numbers run none.
 
 namespace {
-bool runsNoForeignCode(const BaseObject& object) {
-    const char* const name = object.getClass().text();
-    return name == BaseString::className || name == BaseNumber::className;
+bool isString(const BaseObject& object) {
+    return object.getClass().text() == BaseString::className;
+}
+bool isNumber(const BaseObject& object) {
+    return object.getClass().text() == BaseNumber::className;
 }
 } // namespace
 
+// Writes a handful of texts and numbers as compact JSON, right from the table: samples of dives and records
+// are like that. Of other dictionaries it writes nothing and answers false.
+bool BaseDictionary::appendPlainEntries(FormatBuffer& buffer, uint16_t formatCode) const {
+    const auto isBefore = [](const Slot* a, const Slot* b) {
+        return static_cast<const BaseString*>(a->key)->BaseString::compare(*b->key) < 0;
+    };
+    std::array<const Slot*, 32> entries;
+    const auto begin = entries.begin();
+    auto end = begin;
+
+    const ReadGuard guard(lock_);
+    for (const Slot& slot : table_) {
+        if (!slot.key)
+            continue;
+        if (end == entries.end() || !isString(*slot.key) || !(isNumber(*slot.value) || isString(*slot.value)))
+            return false;
+        auto place = end;
+        if (formatCode & TextFormat::sortedKeys) {
+            place = std::upper_bound(begin, end, &slot, isBefore);
+            std::move_backward(place, end, end + 1);
+        }
+        *place = &slot;
+        ++end;
+    }
+    buffer.appendByte('{');
+    for (auto entry = begin; entry != end; ++entry) {
+        if (entry != begin)
+            buffer.appendByte(',');
+        (*entry)->key->appendTextForFormat(buffer, formatCode);
+        buffer.appendByte(':');
+        (*entry)->value->appendTextForFormat(buffer, formatCode);
+    }
+    buffer.appendByte('}');
+    return true;
+}
+
 void BaseDictionary::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCode) const {
+    constexpr uint16_t relevant = TextFormat::syntaxMask | TextFormat::compact | TextFormat::jsonExtras |
+                                  TextFormat::objectsByReference;
+    if ((formatCode & relevant) == TextFormat::hostJSON && appendPlainEntries(buffer, formatCode))
+        return;
+
     const Punctuation& punctuation = punctuationFor(formatCode, dictionaryPunctuation);
     const bool isMatlab =
         TextFormat::syntaxOf(formatCode) == TextFormat::Matlab; // which has values in braces
@@ -237,20 +282,6 @@ void BaseDictionary::appendTextForFormat(FormatBuffer& buffer, uint16_t formatCo
     };
 
     ListWriter list(buffer, formatCode, punctuation);
-    BaseAutoreleasePool pool; // ends after the lock
-    if (!(formatCode & TextFormat::sortedKeys)) {
-        ReadGuard guard(lock_);
-        if (std::all_of(table_.begin(), table_.end(), [](const Slot& slot) {
-                return !slot.key || (runsNoForeignCode(*slot.key) && runsNoForeignCode(*slot.value));
-            })) {
-            for (const Slot& slot : table_)
-                if (slot.key) {
-                    list.startItem();
-                    appendEntry(*slot.key, *slot.value);
-                }
-            return list.end();
-        }
-    }
     for (const auto& entry :
          retainedEntries(formatCode & TextFormat::sortedKeys ? KeyOrder::Sorted : KeyOrder::Table)) {
         BaseAutoreleasePool turn;

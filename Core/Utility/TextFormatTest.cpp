@@ -6,6 +6,8 @@
 
 #include <gmock/gmock.h>
 
+#include <map>
+
 using namespace TextFormat;
 
 namespace {
@@ -92,6 +94,30 @@ TEST(TextFormat, keysAreWrittenAsTheSyntaxWantsThem) {
     EXPECT_EQ(textOf(sample, Lua | compact | sortedKeys), R"({[1]=1,["1a"]=2,ok_1=3})");
     const auto element = BaseDictionary::dictionaryWithKeysAndValues({{"name", "<name>x</name>"}});
     EXPECT_EQ(textOf(element, XMLElements | compact), "<name>x</name>");
+}
+
+// A handful of plain entries is written by a shorter way than many are, or those among which a list stands.
+TEST(TextFormat, dictionariesOfEverySizeAreWrittenAlike) {
+    for (int count = 0; count < 40; ++count) {
+        BaseAutoreleasePool pool;
+        const auto dictionary = makeObject<BaseDictionary>();
+        std::map<std::string, std::string> entries;
+        for (int i = 0; i < count; ++i) {
+            const std::string key = "k" + std::to_string(i * 7 % 40);
+            dictionary->setObjectForKey(i, BaseString::stringWithText(key));
+            entries[key] = std::to_string(i);
+        }
+        const auto expected = [&] {
+            std::string text;
+            for (const auto& [key, value] : entries)
+                text += (text.empty() ? "{\"" : ",\"") + key + "\":" + value;
+            return text + "}";
+        };
+        EXPECT_EQ(textOf(dictionary, storedJSON), count ? expected() : "{}");
+        dictionary->setObjectForKey(BaseArray::arrayWithObjects({"x"}), "k");
+        entries["k"] = "[\"x\"]";
+        EXPECT_EQ(textOf(dictionary, storedJSON), expected());
+    }
 }
 
 TEST(TextFormat, setsAreLists) {

@@ -66,11 +66,11 @@ BaseCacheCommon::Insertion BaseCacheCommon::prepareInsertion(const Entry& entry)
     std::nth_element(uses.begin(), uses.begin() + batch, uses.end(),
                      [](const auto& a, const auto& b) { return a.first < b.first; });
 
-    Insertion insertion{{0, table_.copy()}, {}, nullptr};
+    Insertion insertion{{{}, table_.copy()}, {}, nullptr};
     Table& remaining = insertion.place.newTable;
     for (uint32_t i = 0; i < batch; ++i)
         insertion.evicted.push_back(remaining.remove({remaining.find(uses[i].second.key)}));
-    insertion.place.index = remaining.locate(*entry.key);
+    insertion.place.position = remaining.locate(*entry.key);
     return insertion;
 }
 

@@ -30,12 +30,14 @@ BaseDictionary::BaseDictionary(uint32_t capacityHint) : table_(slotCountFor(capa
 
 BaseDictionary::BaseDictionary(Builder& entries) {
     table_.swap(entries.table_);
+    table_.pack();
 }
 
 Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializer_list<Pair> pairs) {
     // Sized by the pairs written, nulls included; a single pair gets the smallest table of all.
-    const SlotCount slotCount{pairs.size() < 2 ? 2 : slotCountFor(static_cast<uint32_t>(pairs.size()))};
-    auto result = Owned<BaseDictionary>::adopt(new BaseDictionary(slotCount));
+    const auto pairCount = static_cast<uint32_t>(pairs.size());
+    auto result = Owned<BaseDictionary>::adopt(
+        new BaseDictionary(pairCount < 2 ? 2 : slotCountFor(pairCount), pairCount));
     for (const Pair& pair : pairs)
         if (const BaseImmutableObject* key = pair.key.object(); key && pair.value.get())
             result->addToNewTable({key->immutableCopy(), Owned<BaseObject>(pair.value.get())});
@@ -44,7 +46,8 @@ Owned<BaseDictionary> BaseDictionary::dictionaryWithKeysAndValues(std::initializ
 
 BaseDictionary::BaseDictionary(CopyMode mode, const BaseDictionary& source) {
     std::vector<OwnedEntry> entries = source.retainedEntries();
-    Table table(slotCountFor(static_cast<uint32_t>(entries.size())));
+    const auto entryCount = static_cast<uint32_t>(entries.size());
+    Table table(slotCountFor(entryCount), entryCount);
     table_.swap(table);
     for (OwnedEntry& entry : entries) {
         BaseAutoreleasePool pool;
@@ -56,9 +59,9 @@ BaseDictionary::BaseDictionary(CopyMode mode, const BaseDictionary& source) {
 
 // Stores an entry unless its key is there, while nobody else can see the dictionary.
 void BaseDictionary::addToNewTable(OwnedEntry entry) {
-    const uint32_t index = table_.locate(*entry.key);
-    if (!table_[index].key)
-        table_.put(index, {entry.key.detach(), entry.value.detach()});
+    const Table::Position position = table_.locate(*entry.key);
+    if (!position.isUsed)
+        table_.put(position, {entry.key.detach(), entry.value.detach()});
 }
 
 bool BaseDictionary::Builder::setObjectForKey(Owned<BaseObject> value, Owned<BaseImmutableObject> key) {
@@ -225,7 +228,9 @@ uint32_t BaseDictionary::storeEntries(std::vector<OwnedEntry>& entries, size_t p
         lock_, changes_,
         [&] {
             const uint32_t slotCount = slotCountToAdd(table_.slotCount(), table_.count() + pairCount);
-            Plan prepared{slotCount == table_.slotCount() ? table_.copy() : table_.placedAnew(slotCount), {}};
+            const uint32_t room = table_.count() + static_cast<uint32_t>(entries.size());
+            Plan prepared{
+                slotCount == table_.slotCount() ? table_.copy(room) : table_.placedAnew(slotCount, room), {}};
             for (const OwnedEntry& entry : entries) {
                 const Slot displaced = prepared.table.put(prepared.table.locate(*entry.key),
                                                           {entry.key.get(), entry.value.get()});
@@ -332,11 +337,11 @@ PN<BaseObject> BaseDictionary::removeAnyObject(PN<BaseImmutableObject>& key) {
             // The last entry of a run: no other entry has to move when it goes.
             const uint32_t lastSlot = table_.slotCount() - 1;
             uint32_t index = (static_cast<uint16_t>(changes_) * 3u) & lastSlot;
-            while (table_[index].key)
+            while (table_.entryInSlot(index))
                 index = (index + 1) & lastSlot;
-            while (!table_[index].key)
+            while (!table_.entryInSlot(index))
                 index = (index - 1) & lastSlot;
-            return Table::Removal{&table_[index]};
+            return Table::Removal{table_.entryInSlot(index)};
         },
         [&](Table::Removal& removal) noexcept { removed = table_.remove(removal); });
     OwnedEntry entry = OwnedEntry::adopt(removed);

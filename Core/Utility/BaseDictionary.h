@@ -128,10 +128,8 @@ private:
     };
     struct InsertionPlan;
 
-    struct SlotCount {
-        uint32_t count;
-    };
-    explicit BaseDictionary(SlotCount slotCount) : table_(slotCount.count) {}
+    // With memory for `room` entries.
+    BaseDictionary(uint32_t slotCount, uint32_t room) : table_(slotCount, room) {}
     static uint32_t slotCountFor(uint32_t capacity);
     static uint32_t slotCountToAdd(uint32_t slotCount, uint64_t count);
 
@@ -155,7 +153,7 @@ inline auto BaseDictionary::entries(const PN<BaseDictionary>& dictionary, KeyOrd
 // same slots as if they had been stored into a dictionary.
 class BaseDictionary::Builder {
 public:
-    Builder() : table_(slotCountFor(8)) {}
+    Builder() : table_(slotCountFor(8), 0, Table::Layout::Spread) {}
 
     uint32_t count() const { return table_.count(); }
     // As BaseDictionary::setObjectForKey, for an immutable key; answers whether the key was new.

@@ -66,49 +66,51 @@ TEST(BaseDictionary, aWriteToAHalfFullTableDoublesIt) {
     EXPECT_EQ(keysOf(merged), "gas notes time depth tank buddy pressure temperature");
 }
 
-// Forty keys in tables of up to 128 slots collide all the time.
+// Forty keys in tables of up to 128 slots collide all the time. With fewer the table stays a packed one.
 TEST(BaseDictionary, agreesWithAModelAfterAnySequenceOfWrites) {
-    std::mt19937 random(1);
-    const auto owned = makeObject<BaseDictionary>(0);
-    std::map<std::string, int> model;
-    for (int step = 0; step < 20000; ++step) {
-        BaseAutoreleasePool pool;
-        const std::string name = "key" + std::to_string(random() % 40);
-        const NN<BaseString> key = BaseString::stringWithText(name);
-        const bool isPresent = model.contains(name);
-        switch (random() % 8) {
-        case 0:
-        case 1:
-        case 2:
-            EXPECT_EQ(owned->setObjectForKey(step, key),
-                      isPresent ? KeyObserverFlags::Replaced : KeyObserverFlags::Added);
-            model[name] = step;
-            break;
-        case 3:
-        case 4:
-        case 5:
-            EXPECT_EQ(owned->removeObjectForKey(key), isPresent);
-            model.erase(name);
-            break;
-        case 6:
-            owned->objectForKeyOrInsert(key, [&] { return PN<BaseObject>(ValueRef(step).get()); });
-            model.try_emplace(name, step);
-            break;
-        default:
-            PN<BaseImmutableObject> removedKey;
-            const PN<BaseObject> removed = owned->removeAnyObject(removedKey);
-            EXPECT_EQ(static_cast<bool>(removed), !model.empty());
-            if (removed) {
-                const auto found = model.find(std::string(static_cast<BaseString&>(*removedKey).text()));
-                ASSERT_NE(found, model.end());
-                EXPECT_EQ(BaseObject::intValue(removed), found->second);
-                model.erase(found);
+    for (const uint32_t keyCount : {3, 8, 14, 40}) {
+        std::mt19937 random(1);
+        const auto owned = makeObject<BaseDictionary>(0);
+        std::map<std::string, int> model;
+        for (int step = 0; step < 20000; ++step) {
+            BaseAutoreleasePool pool;
+            const std::string name = "key" + std::to_string(random() % keyCount);
+            const NN<BaseString> key = BaseString::stringWithText(name);
+            const bool isPresent = model.contains(name);
+            switch (random() % 8) {
+            case 0:
+            case 1:
+            case 2:
+                EXPECT_EQ(owned->setObjectForKey(step, key),
+                          isPresent ? KeyObserverFlags::Replaced : KeyObserverFlags::Added);
+                model[name] = step;
+                break;
+            case 3:
+            case 4:
+            case 5:
+                EXPECT_EQ(owned->removeObjectForKey(key), isPresent);
+                model.erase(name);
+                break;
+            case 6:
+                owned->objectForKeyOrInsert(key, [&] { return PN<BaseObject>(ValueRef(step).get()); });
+                model.try_emplace(name, step);
+                break;
+            default:
+                PN<BaseImmutableObject> removedKey;
+                const PN<BaseObject> removed = owned->removeAnyObject(removedKey);
+                EXPECT_EQ(static_cast<bool>(removed), !model.empty());
+                if (removed) {
+                    const auto found = model.find(std::string(static_cast<BaseString&>(*removedKey).text()));
+                    ASSERT_NE(found, model.end());
+                    EXPECT_EQ(BaseObject::intValue(removed), found->second);
+                    model.erase(found);
+                }
             }
+            ASSERT_EQ(BaseDictionary::count(owned), model.size());
+            for (const auto& [modelKey, value] : model)
+                ASSERT_EQ(BaseDictionary::intForKey(owned, BaseString::stringWithText(modelKey), -1), value)
+                    << step;
         }
-        ASSERT_EQ(BaseDictionary::count(owned), model.size());
-        for (const auto& [modelKey, value] : model)
-            ASSERT_EQ(BaseDictionary::intForKey(owned, BaseString::stringWithText(modelKey), -1), value)
-                << step;
     }
 }
 

@@ -29,9 +29,9 @@ bool BaseSet::containsObject(const PN<BaseSet>& set, KeyRef object) {
 PN<BaseImmutableObject> BaseSet::findObject(uint32_t hash,
                                             FunctionRef<bool(const BaseImmutableObject&)> matches) const {
     ReadGuard guard(lock_);
-    const uint32_t index = table_.locate(
-        hash, [&](const Slot& slot) { return slot.key->cachedHash() == hash && matches(*slot.key); });
-    return PN<BaseImmutableObject>(table_[index].key);
+    const Slot* slot = table_.entryAt(table_.locate(
+        hash, [&](const Slot& each) { return each.key->cachedHash() == hash && matches(*each.key); }));
+    return PN<BaseImmutableObject>(slot ? slot->key : nullptr);
 }
 
 BaseSet::ObjectList BaseSet::retainedObjects(KeyOrder order) const {

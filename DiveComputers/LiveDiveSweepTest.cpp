@@ -1,4 +1,3 @@
-#include "Core/Utility/ParallelFor.h"
 #include "DiveComputers/DiveComputerCore.h"
 #include "Model/BuhlmannBodyTest.h"
 
@@ -180,11 +179,8 @@ TEST(LiveDiveSweep, whoDoesWhatTheScreenSaysComesUpUnharmed) {
                                      .lostMinutes = count % 7 == 3 ? 20.0 : 0,
                                      .switchesGas = count % 3 != 2});
                 }
-    std::vector<std::string> harms(dives.size());
-    const auto result = ParallelFor::run(static_cast<uint32_t>(dives.size()), [&](unsigned index) {
-        harms[index] = ObedientDiver(dives[index]).harm();
-    });
-    EXPECT_EQ(result.failures, 0u);
-    for (size_t i = 0; i < dives.size(); ++i)
-        EXPECT_EQ(harms[i], "") << dives[i];
+    for (const LiveDive& dive : dives) {
+        BaseAutoreleasePool pool;
+        EXPECT_EQ(ObedientDiver(dive).harm(), "") << dive;
+    }
 }

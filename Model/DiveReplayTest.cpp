@@ -28,11 +28,14 @@ TEST(DiveReplay, behavesLikeTheComputerThatItReplays) {
               numberOf(agreementOf(same), "computed_deco_duration"));
     EXPECT_GT(numberOf(agreementOf(same), "deco_duration"), 600);
     EXPECT_LT(numberOf(agreementOf(replayComputerDiveFull(entry, 0.9, 0.9)), "stop_agreement"), 0.95);
+}
 
-    const PN<BaseDictionary> fitted = fitGradientFactors(entry);
+TEST(DiveReplayThreads, findTheFactorsThatTheComputerHad) {
+    BaseAutoreleasePool pool;
+    const PN<BaseDictionary> fitted = fitGradientFactors(recordedDive(0.35, 0.75, 30));
     EXPECT_EQ(numberOf(fitted, "gf_low"), 0.35);
     EXPECT_EQ(numberOf(fitted, "gf_high"), 0.75);
-    EXPECT_EQ(rowsOf(fitted).size(), rowsOf(same).size());
+    EXPECT_EQ(rowsOf(fitted).size(), 150u); // of every sample but the first
 }
 
 TEST(DiveReplay, hasARowForEveryNthSampleAndTheLast) {

@@ -68,13 +68,8 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
                             Stops stops) {
     if (!(time > lastSampleTime_) || std::isnan(depth))
         return;
-    if (depth > deepest) {
-        depth = deepest;
-        ambientPressure = std::min(ambientPressure, absolutePressureAtDepth(deepest, water_));
-    }
     const NN<GasBlend>& gas = currentGas_;
     loadTissues(depth, ambientPressure, time);
-    updateOxygenAndGradient();
     if (stops == Stops::Compute)
         computeStops();
     updateCeiling();
@@ -83,8 +78,8 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
     samples_->addObjectByMove(
         makeObject<DiveSample>(DiveSample::Reading{.gasName = gas->getName(),
                                                    .time = time,
-                                                   .ambientPressure = ambientPressure,
-                                                   .depth = depth,
+                                                   .ambientPressure = ambientPressure_,
+                                                   .depth = depth_,
                                                    .temperature = temperature,
                                                    .mode = diveParameters_->getDiveMode(),
                                                    .setPoint = setPointOnLoop()}));
@@ -93,7 +88,7 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
 void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     constexpr double longestGap = 60, shallowest = 0.9;              // s, m
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
-    const double gap = time - lastSampleTime_, change = depth - depth_;
+    const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
     if (!(gap > longestGap) || !(depth >= shallowest) || !(ambientPressure_ > 0))
         return;
     if (change < 0 && -change / ascent < gap)
@@ -105,6 +100,10 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
 void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {
     const NN<GasBlend>& gas = currentGas_;
     const double duration = time - lastSampleTime_;
+    if (depth > deepest) {
+        depth = deepest;
+        ambientPressure = std::min(ambientPressure, absolutePressureAtDepth(deepest, water_));
+    }
     // Before the first sample the diver counts as having been where it was taken.
     const bool isFirst = !(ambientPressure_ > 0);
     TissueGroup::loadAllTissuesOnTheWay(tissues_,

@@ -132,7 +132,9 @@ TEST(CurrentDive, survivesReadingsThatCannotBe) {
     diver.sample(NAN, now + 10);
     EXPECT_EQ(diver->tissuesText()->text(), tissues);
     EXPECT_EQ(diver->getDepth(), 20);
-    for (const double depth : {1e5, 1e9, double(INFINITY)}) {
+    for (const double depth : {350.0, 1e5, 1e9, double(INFINITY)}) {
+        diver->bridgeGap(depth, diver.pressureAt(depth), diver.now() + 3600);
+        EXPECT_LE(diver->getMaxDepth(), 300);
         diver.sample(depth, diver.now() + 10);
         EXPECT_EQ(diver->getDepth(), 300);
     }

@@ -49,6 +49,78 @@ bool writeManifest(DiveSource dives, PhotoFiles& photos, WritePiece write) {
     return isWritten && write("],\"format\":\"divelog\",\"version\":1}");
 }
 
+// Reads "log.json" one dive at a time, since all of them as objects would take many times its room.
+class ManifestReader {
+public:
+    ManifestReader(std::string_view json, PhotoFiles& photos) : rest_(json), photos_(photos) {}
+
+    // False when the text isn't a log to its end.
+    bool read(ImportedDives& result) {
+        std::string format;
+        const bool isRead = readMembers('{', '}', [&] {
+            const PN<BaseString> key = asBaseString(readValue());
+            if (!key || !take(':'))
+                return false;
+            if (key->text() == "dives" && isNext('['))
+                return readMembers('[', ']', [&] { return readDive(result); });
+            const Owned<BaseObject> value = readValue();
+            if (key->text() == "format")
+                format = TextView(asBaseString(value));
+            return static_cast<bool>(value);
+        });
+        return isRead && format == "divelog" && !isNext();
+    }
+
+private:
+    // Whether anything follows, or that character.
+    bool isNext(char character = '\0') {
+        rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n"), rest_.size()));
+        return !rest_.empty() && (!character || rest_.front() == character);
+    }
+    bool take(char character) {
+        const bool isThere = isNext(character);
+        rest_.remove_prefix(isThere);
+        return isThere;
+    }
+    bool readMembers(char begin, char end, FunctionRef<bool()> readMember) {
+        if (!take(begin))
+            return false;
+        if (take(end))
+            return true;
+        do {
+            const BaseAutoreleasePool pool;
+            if (!readMember())
+                return false;
+        } while (take(','));
+        return take(end);
+    }
+    // Null when there is none.
+    Owned<BaseObject> readValue() {
+        JSONParser::Parser parser(rest_);
+        Owned<BaseObject> value;
+        if (parser.parseValue(value) == JSONValueKind::kNone)
+            return nullptr;
+        rest_.remove_prefix(parser.offset());
+        return value;
+    }
+    bool readDive(ImportedDives& result) {
+        const std::string_view begin = rest_;
+        const Owned<BaseObject> value = readValue();
+        if (const PN<BaseDictionary> dive = asBaseDictionary(value)) {
+            photos_.addPhotosOf(dive.nonNull());
+            result.dives.push_back(
+                {BaseDictionary::numberForKey(dive, "start", 0),
+                 BaseString::stringWithText(begin.substr(0, begin.size() - rest_.size()))});
+        } else {
+            ++result.unusableCount;
+        }
+        return static_cast<bool>(value);
+    }
+
+    std::string_view rest_;
+    PhotoFiles& photos_;
+};
+
 // Straight to their places, and only what the log doesn't have.
 void extractPhotos(const NN<BaseUnzip>& archive, const PhotoFiles& photos, ImportedDives& result) {
     for (const NN<BaseUnzip::File>& entry : archive->entries()) {
@@ -84,20 +156,14 @@ std::optional<ImportedDives> importDiveLogArchive(const NN<BaseString>& path,
         DebugManager::log(LogLevel::Warning, "The dive log archive %S cannot be unzipped", path);
         return std::nullopt;
     }
-    const PN<BaseDictionary> manifest =
-        asBaseDictionary(JSONParser::parseBuffer(archive->bufferForEntry("log.json"_S)));
-    if (TextView(BaseDictionary::stringForKey(manifest, "format")) != TextView("divelog")) {
+    ImportedDives result;
+    PhotoFiles photos(*log);
+    const PN<BaseBuffer> manifest = archive->bufferForEntry("log.json"_S);
+    if (!manifest || !ManifestReader(manifest->text(), photos).read(result)) {
         DebugManager::log(LogLevel::Warning, "The archive %S has no dive log", path);
         return std::nullopt;
     }
-    const PN<BaseArray> dives = BaseDictionary::arrayForKey(manifest, "dives");
-    ImportedDives result;
-    result.dives = BaseArray::dictionaries(dives);
-    result.unusableCount = BaseArray::count(dives) - static_cast<uint32_t>(result.dives.size());
     result.photoFiles = makeObject<BaseStringArray>();
-    PhotoFiles photos(*log);
-    for (const Owned<BaseDictionary>& dive : result.dives)
-        photos.addPhotosOf(dive);
     extractPhotos(archive, photos, result);
     return result;
 }

@@ -155,6 +155,11 @@ TEST_F(DiveLogExchange, refusesWhatIsNoLog) {
                              "other.zip", "text.zip"})
         EXPECT_EQ(importFile(log, name), "API_InvalidOrMissingParameters") << name;
     EXPECT_EQ(call(log, importDives, ""), "API_InvalidOrMissingParameters");
+    const std::string manifest = R"({"dives":[{"uuid":"a","start":1000}],"format":"divelog")";
+    for (const std::string& text : {manifest, manifest + "}}", manifest + ",}", "[" + manifest + "}]"}) {
+        makeObject<BaseZip>(path("damaged.zip"))->addEntry("log.json"_S, text);
+        EXPECT_EQ(importFile(log, "damaged.zip"), "API_InvalidOrMissingParameters") << text;
+    }
     write("none.uddf", "<uddf/>");
     EXPECT_EQ(importFile(log, "none.uddf"), "0 0 0");
 }

@@ -51,7 +51,7 @@ public:
     Import(const Log& log, FileFormat format) : log_(log), isArchive_(format == FileFormat::Archive) {}
 
     // Commits the dives together, since a commit for each would take longer than all the rest.
-    void save(std::span<Owned<BaseDictionary>> dives);
+    void save(std::span<const ImportedDives::Dive> dives);
 
     const std::vector<Owned<BaseString>>& created() const { return created_; }
     const std::vector<Owned<BaseString>>& updated() const { return updated_; }
@@ -111,14 +111,13 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     return outcome;
 }
 
-void Import::save(std::span<Owned<BaseDictionary>> dives) {
+void Import::save(std::span<const ImportedDives::Dive> dives) {
     std::vector<Owned<BaseString>> created, updated;
     SQLTransaction change = log_->transaction("ImportDives");
     nextNumber_ = log_->nextNumber();
-    for (Owned<BaseDictionary>& dive : dives) {
+    for (const ImportedDives::Dive& dive : dives) {
         const BaseAutoreleasePool pool;
-        const PN<LogEntry> entry = LogEntry::entryWithDictionary(dive);
-        dive = nullptr; // a log is many times larger in memory than in its file
+        const PN<LogEntry> entry = LogEntry::entryWithText(dive.text);
         const Outcome outcome = entry ? saveDive(entry.nonNull()) : Outcome::Skipped;
         if (outcome != Outcome::Skipped)
             (outcome == Outcome::Created ? created : updated).emplace_back(entry->uuid());
@@ -142,11 +141,9 @@ void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         std::optional<ImportedDives> file = readFile(log, path, format, deviceUTCOffset);
         if (!file)
             return context.rejectParameters();
-        std::ranges::stable_sort(file->dives, {}, [](const Owned<BaseDictionary>& dive) {
-            return BaseDictionary::numberForKey(dive, "start", 0);
-        });
+        std::ranges::stable_sort(file->dives, {}, &ImportedDives::Dive::start);
         Import import(log, format);
-        const std::span<Owned<BaseDictionary>> dives = file->dives;
+        const std::span<const ImportedDives::Dive> dives = file->dives;
         for (size_t i = 0; i < dives.size(); i += divesPerCommit)
             import.save(dives.subspan(i, std::min(divesPerCommit, dives.size() - i)));
         // Those of dives that the log didn't take.

@@ -1,4 +1,5 @@
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/BaseUnzip.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "DiveLog/LogEntry.h"
 #include "Platform/HeapMemory.h"
@@ -15,7 +16,8 @@
 
 // A log of 1,000 dives with 250 samples each. At most
 // - importSubsurface takes five times as long as treeAndRowsAlone
-// - an import needs 12 times the size of its file in memory, and an export 3 times ("memory")
+// - an import needs 12 times the size of its file in memory, and an export 3 times ("memory"); an archive
+//   counts as it is unpacked
 
 namespace {
 class Folder {
@@ -80,7 +82,10 @@ public:
         BaseFile::deleteFile(path_->stringByDeletingLastPathComponent(), BaseFile::DeleteContents);
     }
     const NN<BaseString>& path() const { return path_.nonNull(); }
-    double size() const { return static_cast<double>(BaseFile::fileSizeAtPath(path_)); }
+    double size() const {
+        const PN<BaseBuffer> archived = makeObject<BaseUnzip>(path())->bufferForEntry("log.json"_S);
+        return static_cast<double>(archived ? archived->length() : BaseFile::fileSizeAtPath(path_));
+    }
 
 private:
     const PN<BaseString> path_;
@@ -125,6 +130,10 @@ void importSubsurface(benchmark::State& state) {
 void importUDDFFile(benchmark::State& state) {
     importFile(state, "uddf");
 }
+void importArchive(benchmark::State& state) {
+    importFile(state, "divelog");
+}
+BENCHMARK(importArchive)->Unit(benchmark::kMillisecond);
 BENCHMARK(importSubsurface)->Unit(benchmark::kMillisecond);
 BENCHMARK(importUDDFFile)->Unit(benchmark::kMillisecond);
 

@@ -13,7 +13,14 @@
 
 // What an importer finds in a file. The dives of other programs get identifiers of their own.
 struct ImportedDives {
-    std::vector<Owned<BaseDictionary>> dives;
+    // As JSON, as the log stores it: a profile in a dictionary takes ten times the room.
+    struct Dive {
+        double start;
+        Owned<BaseString> text;
+    };
+    void add(const NN<BaseDictionary>& dive);
+
+    std::vector<Dive> dives;
     uint32_t unusableCount = 0;        // dives that tell no time of their start
     Owned<BaseStringArray> photoFiles; // that the log got with them; null for none
 };

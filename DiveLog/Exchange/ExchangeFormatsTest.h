@@ -32,7 +32,8 @@ inline std::string imported(std::optional<ImportedDives> (*format)(const NN<Base
     if (!result)
         return "(no log)";
     std::string text;
-    for (const Owned<BaseDictionary>& dive : result->dives) {
+    for (const ImportedDives::Dive& found : result->dives) {
+        const NN<BaseDictionary> dive = parsed(found.text->text());
         for (const KeyRef key : {KeyRef("uuid"), KeyRef("created"), KeyRef("modified")})
             dive->removeObjectForKey(key);
         text += json(dive);

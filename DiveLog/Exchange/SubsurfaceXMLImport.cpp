@@ -168,7 +168,7 @@ std::optional<ImportedDives> importSubsurfaceXML(const NN<BaseBuffer>& file, dou
         if (element->name()->text() != "dive")
             return;
         if (const PN<BaseDictionary> dive = readDive(element, sites, deviceUTCOffset))
-            result.dives.emplace_back(dive);
+            result.add(dive.nonNull());
         else
             ++result.unusableCount;
     };

@@ -262,7 +262,7 @@ std::optional<ImportedDives> importUDDF(const NN<BaseBuffer>& file, double devic
             if (element->name()->text() != "dive")
                 return;
             if (const PN<BaseDictionary> dive = reader.readDive(element))
-                result.dives.emplace_back(dive);
+                result.add(dive.nonNull());
             else
                 ++result.unusableCount;
         });

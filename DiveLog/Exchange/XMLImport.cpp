@@ -3,7 +3,9 @@
 #include "Core/Utility/ASCII.h"
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseDate.h"
+#include "Core/Utility/TextFormat.h"
 #include "Core/Utility/XML_MiniParser.h"
+#include "DiveLog/Exchange/ExchangeFormats.h"
 #include "DiveLog/Exchange/ExportText.h"
 #include "DiveLog/LogEntry.h"
 #include "Platform/NumberText.h"
@@ -202,6 +204,11 @@ double parseClockDuration(const PN<BaseString>& text) {
 }
 
 // Dives
+
+void ImportedDives::add(const NN<BaseDictionary>& dive) {
+    dives.push_back({BaseDictionary::numberForKey(dive, "start", 0),
+                     BaseObject::toStringWithFormat(dive, TextFormat::storedJSON)});
+}
 
 NN<BaseDictionary> newImportedEntryDictionary() {
     return makeObject<LogEntry>()->dictionary();

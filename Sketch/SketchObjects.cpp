@@ -100,13 +100,12 @@ private:
         const ScenePoint anchor{object_.point.x, object_.point.y, -object_.depth};
         key.sublayer = scene_.levelIndex(anchor.z);
         key.depth = scene_.viewDepth(anchor);
-        if (!scene_.content().hasSeabed())
-            return key;
-        // Or the ground under the nearer parts would cover them.
+        // Or the terrace behind its nearer end would cover that end, and so would a relief the shadow.
         for (const ScenePoint& point : points_)
             key.depth = std::min(key.depth, scene_.viewDepth({point.x, point.y, anchor.z}));
-        for (const ScenePoint& point : shadow)
-            key.depth = std::min(key.depth, scene_.viewDepth(point));
+        if (scene_.content().hasSeabed())
+            for (const ScenePoint& point : shadow)
+                key.depth = std::min(key.depth, scene_.viewDepth(point));
         return key;
     }
 

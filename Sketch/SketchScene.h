@@ -110,6 +110,17 @@ struct LevelSlice {
     int32_t sublayer;
 };
 
+// An upright face between two points of the plan: a wall, or the side of a terrace.
+struct UprightFace {
+    PlanPoint from;
+    PlanPoint to;
+    WallExtent start; // its elevations at both points
+    WallExtent end;
+    SketchColor color;
+    std::string_view item;
+    bool canFaceGround = false; // which then hides it: a wall seen from above its top
+};
+
 struct ScreenPoint {
     double x;
     double y;
@@ -184,6 +195,7 @@ public:
     // A flat face in space with its outline.
     SketchPrimitive& addFace(const ScenePoints& corners, SketchColor fill, SketchColor stroke,
                              double strokeWidth, const DrawKey& key);
+    void addUprightFace(const UprightFace& face); // SketchWalls.cpp
     void addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key);
     void addLabel(SketchLabel label);
     void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it

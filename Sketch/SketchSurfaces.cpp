@@ -187,17 +187,12 @@ void SketchScene::renderBandSides(const DepthBand& band) {
             const double foot = elevationAt(distance);
             if (band.level - foot < 1e-6 || std::abs(elevationAt(-distance) - band.level) >= 1e-6)
                 continue;
-            const SketchColor color = scaleColor(band.color, lightOnSide(normal.x, normal.y) * 0.15 + 0.8);
-            for (const LevelSlice& slice : levelSlices(foot, band.level))
-                addFace({{p.x, p.y, slice.upper},
-                         {q.x, q.y, slice.upper},
-                         {q.x, q.y, slice.lower},
-                         {p.x, p.y, slice.lower}},
-                        color, color, 0.5,
-                        {.layer = SketchLayer::site,
-                         .sublayer = slice.sublayer,
-                         .order = 1,
-                         .depth = viewDepth({middle.x, middle.y, (slice.lower + slice.upper) / 2})})
-                    .item = band.id;
+            const WallExtent extent{band.level, foot};
+            addUprightFace({.from = p,
+                            .to = q,
+                            .start = extent,
+                            .end = extent,
+                            .color = scaleColor(band.color, lightOnSide(normal.x, normal.y) * 0.15 + 0.8),
+                            .item = band.id});
         }
 }

@@ -58,55 +58,94 @@ void addWallEdge(SketchScene& scene, const SketchLine& wall, size_t index, Sketc
     }
 }
 
-// Seen from the side: an upright face from the wall's top down to its foot.
-class WallFace {
-public:
-    WallFace(SketchScene& scene, const SketchLine& wall, size_t index, SketchColor wallColor)
-        : scene_(scene), id_(wall.id), from_(wall.points[index]), start_(wall.wallExtentAt(index)),
-          end_(wall.wallExtentAt(index + 1)) {
-        const SketchPoint& to = wall.points[index + 1];
-        dx_ = to.x - from_.x;
-        dy_ = to.y - from_.y;
-        length_ = std::max(std::hypot(dx_, dy_), 1e-9);
-        // Either side can face the viewer.
-        color_ = scaleColor(wallColor, std::abs(lightOnSide(dy_ / length_, -dx_ / length_)) * 0.15 + 0.8);
-    }
+void addWallFace(SketchScene& scene, const SketchLine& wall, size_t index, SketchColor color) {
+    const SketchPoint &from = wall.points[index], &to = wall.points[index + 1];
+    const double dx = to.x - from.x, dy = to.y - from.y, length = std::max(std::hypot(dx, dy), 1e-9);
+    const double light = std::abs(lightOnSide(dy / length, -dx / length)); // either side can face the viewer
+    scene.addUprightFace({.from = from,
+                          .to = to,
+                          .start = wall.wallExtentAt(index),
+                          .end = wall.wallExtentAt(index + 1),
+                          .color = scaleColor(color, light * 0.15 + 0.8),
+                          .item = wall.id,
+                          .canFaceGround = true});
+}
 
-    // Over a relief every cell's length finds its own place among the cells, or the ground beside one end
-    // would cover the other.
+double between(double a, double b, double t) {
+    return a + (b - a) * t;
+}
+
+// A long face can't be drawn as a whole: what stands before its one end lies behind its middle. So it is
+// drawn in parts, each with a place of its own among the other shapes.
+class UprightFacePainter {
+public:
+    UprightFacePainter(SketchScene& scene, const UprightFace& face)
+        : scene_(scene), face_(face), length_(std::hypot(face.to.x - face.from.x, face.to.y - face.from.y)),
+          cell_(scene.content().hasSeabed() ? scene.content().seabed.cell : 0),
+          distanceStep_(std::max(scene.content().width, scene.content().height) / 32) {}
+
     void paint() {
-        constexpr double maximumParts = 200; // a longer wall leaves the relief
-        const double count =
-            hasSeabed() ? std::clamp(std::ceil(length_ / scene_.content().seabed.cell), 1.0, maximumParts)
-                        : 1;
-        for (double i = 0; i < count; ++i)
-            if (!isBehindItsGround((i + 0.5) / count))
-                paintPart(i / count, (i + 1) / count);
+        const std::vector<double> cuts = cell_ > 0 ? cutsByCells() : cutsByDistance();
+        // A pixel more, or a thin line would show between two parts.
+        const double overlap = 1 / std::max(length_ * scene_.camera().scale, 1.0);
+        for (size_t i = 1; i < cuts.size(); ++i)
+            if (!facesGround((cuts[i - 1] + cuts[i]) / 2))
+                paintPart(cuts[i - 1], std::min(cuts[i] + overlap, 1.0));
     }
 
 private:
-    bool hasSeabed() const { return scene_.content().hasSeabed(); }
+    // Both answer fractions of the length from 0 to 1.
+    std::vector<double> cutsByCells() const {
+        constexpr double maximumParts = 200; // a longer face leaves the relief
+        const double count = std::clamp(std::ceil(length_ / cell_), 1.0, maximumParts);
+        std::vector<double> cuts;
+        for (double i = 0; i <= count; ++i)
+            cuts.push_back(i / count);
+        return cuts;
+    }
+    // At fixed distances from the viewer: a wall and the terrace that it stands before are cut alike.
+    std::vector<double> cutsByDistance() const {
+        const double from = distanceAt(0), to = distanceAt(1);
+        const double reach = std::hypot(scene_.content().width, scene_.content().height); // beyond the frame
+        const double first = std::max(std::min(from, to), -reach), last = std::min(std::max(from, to), reach);
+        std::vector<double> cuts{0};
+        for (double i = std::floor(first / distanceStep_) + 1; i * distanceStep_ < last; ++i)
+            cuts.push_back((i * distanceStep_ - from) / (to - from));
+        if (from > to)
+            std::reverse(cuts.begin() + 1, cuts.end());
+        cuts.push_back(1);
+        return cuts;
+    }
+    // Along the plan, in metres.
+    double distanceAt(double fraction) const {
+        const ScenePoint point = pointAt(fraction, 0);
+        return point.x * scene_.camera().azimuthSine + point.y * scene_.camera().azimuthCosine;
+    }
 
-    // Whether the relief hides the wall because the viewer looks over its top.
-    bool isBehindItsGround(double fraction) const {
-        if (!hasSeabed())
+    // Whether the viewer looks over the top of the face, and ground of that height hides it.
+    bool facesGround(double fraction) const {
+        if (!face_.canFaceGround)
             return false;
-        const double distance = 1.5 * scene_.content().seabed.cell; // beyond the slope at the wall
-        const ScenePoint top = pointAt(fraction, between(start_.top, end_.top, fraction));
-        const double ground = scene_.groundElevation({top.x - distance * scene_.camera().azimuthSine,
-                                                      top.y - distance * scene_.camera().azimuthCosine});
-        return ground > between(top.z, between(start_.foot, end_.foot, fraction), 0.25);
+        const double distance = cell_ > 0 ? 1.5 * cell_ : distanceStep_ / 2; // beyond the slope of a relief
+        const double top = between(face_.start.top, face_.end.top, fraction);
+        const double foot = between(face_.start.foot, face_.end.foot, fraction);
+        const ScenePoint point = pointAt(fraction, top);
+        const double x = point.x - distance * scene_.camera().azimuthSine;
+        const double y = point.y - distance * scene_.camera().azimuthCosine;
+        return scene_.groundElevation({std::clamp(x, 0.0, scene_.content().width),
+                                       std::clamp(y, 0.0, scene_.content().height)}) >
+               between(top, foot, 0.25);
     }
 
     // From one fraction of the length to another, cut at the depth bands.
     void paintPart(double begin, double end) {
-        const PlanPoints face{{begin, between(start_.top, end_.top, begin)},
-                              {end, between(start_.top, end_.top, end)},
-                              {end, between(start_.foot, end_.foot, end)},
-                              {begin, between(start_.foot, end_.foot, begin)}};
+        const PlanPoints outline{{begin, between(face_.start.top, face_.end.top, begin)},
+                                 {end, between(face_.start.top, face_.end.top, end)},
+                                 {end, between(face_.start.foot, face_.end.foot, end)},
+                                 {begin, between(face_.start.foot, face_.end.foot, begin)}};
         for (const LevelSlice& slice :
-             scene_.levelSlices(std::min(face[2].y, face[3].y), std::max(face[0].y, face[1].y))) {
-            const PlanPoints ring = clipRingToLevel(clipRingToLevel(face, slice.lower, KeepSide::Above),
+             scene_.levelSlices(std::min(outline[2].y, outline[3].y), std::max(outline[0].y, outline[1].y))) {
+            const PlanPoints ring = clipRingToLevel(clipRingToLevel(outline, slice.lower, KeepSide::Above),
                                                     slice.upper, KeepSide::Below);
             if (ring.size() < 3)
                 continue;
@@ -114,39 +153,40 @@ private:
             for (const PlanPoint& corner : ring)
                 corners.push_back(pointAt(corner.x, corner.y));
             scene_
-                .addFace(corners, color_, hasSeabed() ? color_ : scaleColor(color_, 0.85), 0.5,
+                .addFace(corners, face_.color, face_.color, 0.5,
                          {.layer = SketchLayer::site,
                           .sublayer = slice.sublayer,
                           .order = 1,
-                          .depth = depthOf(slice, meanPoint(ring).x)})
-                .item = id_;
+                          .depth = depthOf(slice, begin, end)})
+                .item = face_.item;
         }
     }
 
-    double depthOf(const LevelSlice& slice, double fraction) const {
-        if (!hasSeabed())
-            return scene_.viewDepth(pointAt(fraction, (slice.lower + slice.upper) / 2));
-        // Before the slope that the relief has in place of the step.
-        return scene_.viewDepth(pointAt(fraction, slice.upper)) -
-               scene_.content().seabed.cell * scene_.camera().elevationCosine;
+    double depthOf(const LevelSlice& slice, double begin, double end) const {
+        const double middle = (begin + end) / 2;
+        if (cell_ > 0) // before the slope that the relief has in place of the step
+            return scene_.viewDepth(pointAt(middle, slice.upper)) - cell_ * scene_.camera().elevationCosine;
+        const double distance = (std::floor(distanceAt(middle) / distanceStep_) + 0.5) * distanceStep_;
+        return distance * scene_.camera().elevationCosine +
+               scene_.viewDepth({0, 0, (slice.lower + slice.upper) / 2});
     }
 
-    static double between(double a, double b, double t) { return a + (b - a) * t; }
     ScenePoint pointAt(double fraction, double elevation) const {
-        return {from_.x + fraction * dx_, from_.y + fraction * dy_, elevation};
+        return {between(face_.from.x, face_.to.x, fraction), between(face_.from.y, face_.to.y, fraction),
+                elevation};
     }
 
     SketchScene& scene_;
-    const std::string& id_;
-    const PlanPoint from_;
-    const WallExtent start_;
-    const WallExtent end_;
-    double dx_;
-    double dy_;
-    double length_;
-    SketchColor color_;
+    const UprightFace& face_;
+    const double length_;
+    const double cell_; // of the relief; 0 without one
+    const double distanceStep_;
 };
 } // namespace
+
+void SketchScene::addUprightFace(const UprightFace& face) {
+    UprightFacePainter(*this, face).paint();
+}
 
 void SketchScene::renderWalls() {
     for (const SketchLine& line : content_.lines) {
@@ -156,7 +196,7 @@ void SketchScene::renderWalls() {
             themedColor(options_.theme, colorOption(line.style, "fill", SketchColors::stone));
         for (size_t i = 0; i + 1 < line.points.size(); ++i)
             if (options_.isIso())
-                WallFace(*this, line, i, color).paint();
+                addWallFace(*this, line, i, color);
             else
                 addWallEdge(*this, line, i, scaleColor(color, 0.6));
     }

@@ -32,19 +32,44 @@ TEST(SketchWalls, haveTicksOnTheCanvasOnly) {
     EXPECT_EQ(beside.primitives().size(), 1U);
 }
 
-// Each slice lies in the band of its lower edge.
+// Each slice lies in the band of its lower edge, and each part of it at its own distance from the viewer.
 TEST(SketchWalls, areCutAtTheDepthBands) {
-    constexpr char terraces[] = R"({"type": "area", "depth": 20, "points": [[0, 0], [100, 0], [100, 100]]},
+    constexpr char terraces[] =
+        R"({"type": "area", "depth": 20, "points": [[0, 0], [100, 0], [100, 100]]},
         {"type": "area", "depth": 10, "points": [[0, 0], [100, 0], [100, 50]]},
         {"id": "w", "type": "wall", "points": [[10, 50, 5, 15], [35, 50, 5, 25]]},
         {"id": "flat", "type": "wall", "depth": 8, "bottom": 4, "points": [[10, 50], [35, 50]]})";
-    SketchScene scene = sceneWithItems(terraces, R"({"kind": "iso"})");
-    scene.renderWalls();
-    const std::vector<SketchPrimitive> slices = shapesOf(scene, "w");
+    SketchScene front = sceneWithItems(terraces, R"({"kind": "iso", "azimuth": 0})");
+    front.renderWalls();
+    const std::vector<SketchPrimitive> slices = shapesOf(front, "w");
     ASSERT_EQ(slices.size(), 3U);
     for (int32_t i = 0; i < 3; ++i) {
-        EXPECT_EQ(slices[i].key.sublayer, scene.levelIndex(-25) + i);
+        EXPECT_EQ(slices[i].key.sublayer, front.levelIndex(-25) + i);
         EXPECT_EQ(slices[i].paths[0].size(), i == 0 ? 6U : i == 1 ? 10U : 8U);
     }
-    EXPECT_TRUE(shapesOf(scene, "flat").empty());
+    EXPECT_TRUE(shapesOf(front, "flat").empty());
+
+    SketchScene oblique = sceneWithItems(terraces, R"({"kind": "iso", "azimuth": 45})");
+    oblique.renderWalls();
+    std::vector<double> depths;
+    for (const SketchPrimitive& part : shapesOf(oblique, "w"))
+        if (part.key.sublayer == slices[2].key.sublayer)
+            depths.push_back(part.key.depth);
+    EXPECT_GT(depths.size(), 5U);
+    EXPECT_TRUE(std::is_sorted(depths.begin(), depths.end()));
+}
+
+// From above a reef its edge hides the wall below it, with and without a relief.
+TEST(SketchWalls, areHiddenByTheGroundBeforeThem) {
+    constexpr char reef[] =
+        R"({"type": "area", "depth": 5, "points": [[0, 50], [100, 50], [100, 100], [0, 100]]},
+        {"type": "wall", "depth": 5, "bottom": 20, "points": [[0, 50], [100, 50]]})";
+    for (const char* theme : {"chart", "illustrated"})
+        for (const auto& [azimuth, isVisible] :
+             std::vector<std::pair<const char*, bool>>{{"0", true}, {"180", false}}) {
+            SketchScene scene = sceneWithItems(
+                reef, std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}", "{}", theme);
+            scene.renderWalls();
+            EXPECT_EQ(!scene.primitives().empty(), isVisible) << theme << ", " << azimuth;
+        }
 }

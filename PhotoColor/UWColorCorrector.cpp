@@ -54,6 +54,26 @@ Owned<BaseTypedBuffer<float>> makeTable(const UWAnalysis& analysis) {
     return table;
 }
 
+// From the lower corner of a cube between the nodes to its upper one along three edges, the largest
+// fraction's first: the nodes behind the first and the second edge, by which fractions are larger than
+// others.
+struct Path {
+    unsigned first;
+    unsigned second;
+};
+constexpr unsigned redStep = 1, greenStep = nodeCount, blueStep = nodeCount * nodeCount;
+constexpr Path paths[] = {
+    // red > green, red > blue, green > blue
+    {blueStep, blueStep + greenStep},  // no, no, no
+    {blueStep, blueStep + redStep},    // yes, no, no
+    {0, 0},                            // no, yes, no: impossible
+    {redStep, redStep + blueStep},     // yes, yes, no
+    {greenStep, greenStep + blueStep}, // no, no, yes
+    {0, 0},                            // yes, no, yes: impossible
+    {greenStep, greenStep + redStep},  // no, yes, yes
+    {redStep, redStep + greenStep},    // yes, yes, yes
+};
+
 Float4 lookUp(const Float4* table, Float4 linear) {
     const Float4 fourthRoot = squareRoot(squareRoot(linear));
     const Float4 position = fourthRoot * squareRoot(fourthRoot) * float{lastNode}; // linear ^ (3/8)
@@ -61,23 +81,17 @@ Float4 lookUp(const Float4* table, Float4 linear) {
     index = index < int32_t{lastNode} ? index : int32_t{lastNode} - 1; // the top node is reached from below
     const Float4 fraction = position - __builtin_convertvector(index, Float4);
 
-    // From the lower corner to the upper one along the edges of the cube, the largest fraction first.
-    constexpr unsigned redStep = 1, greenStep = nodeCount, blueStep = nodeCount * nodeCount;
+    // Without branches, which no processor could foresee.
     const float red = fraction[0], green = fraction[1], blue = fraction[2];
-    const bool redFirst = red > green, redBeforeBlue = red > blue, greenBeforeBlue = green > blue;
-    const unsigned firstStep =
-        redFirst ? (redBeforeBlue ? redStep : blueStep) : (greenBeforeBlue ? greenStep : blueStep);
-    const unsigned lastStep =
-        redFirst ? (greenBeforeBlue ? blueStep : greenStep) : (redBeforeBlue ? blueStep : redStep);
-    const float largest = std::max({red, green, blue}), smallest = std::min({red, green, blue});
-    const float middle = std::max(std::min(red, green), std::min(std::max(red, green), blue));
-
-    constexpr unsigned allSteps = redStep + greenStep + blueStep;
+    const Path path = paths[int{red > green} | int{red > blue} << 1 | int{green > blue} << 2];
+    const float larger = std::max(red, green), smaller = std::min(red, green);
+    const float largest = std::max(larger, blue), smallest = std::min(smaller, blue);
+    const float middle = std::max(smaller, std::min(larger, blue));
     const Float4* corner = table + static_cast<unsigned>(index[0]) * redStep +
                            static_cast<unsigned>(index[1]) * greenStep +
                            static_cast<unsigned>(index[2]) * blueStep;
-    return corner[0] * (1 - largest) + corner[firstStep] * (largest - middle) +
-           corner[allSteps - lastStep] * (middle - smallest) + corner[allSteps] * smallest;
+    return corner[0] * (1 - largest) + corner[path.first] * (largest - middle) +
+           corner[path.second] * (middle - smallest) + corner[redStep + greenStep + blueStep] * smallest;
 }
 
 // Where each column lies in the grid of the backscatter.
@@ -110,24 +124,29 @@ struct Samples {
 template <class Sample>
 void correctRow(const Float4* table, const Columns& columns, const Float4* backscatter,
                 const UWImageView& source, const UWImageView& destination, uint32_t y) {
-    const auto& linear = Samples<Sample>::toLinear();
-    const auto* in = reinterpret_cast<const Sample*>(source.row(y));
-    auto* out = reinterpret_cast<Sample*>(destination.row(y));
+    // Copies, since bytes that are written could be part of anything else.
+    const auto* linear = Samples<Sample>::toLinear().data();
+    const uint32_t* cells = columns.cells.data();
+    const float* weights = columns.weights.data();
+    const uint32_t width = source.width, channelsIn = source.channels, channelsOut = destination.channels;
     const uint32_t redIn = source.redIndex(), blueIn = source.blueIndex();
     const uint32_t redOut = destination.redIndex(), blueOut = destination.blueIndex();
-    for (uint32_t x = 0; x < source.width; ++x, in += source.channels, out += destination.channels) {
-        const Float4* cell = backscatter + columns.cells[x];
+    constexpr auto opaque = static_cast<Sample>(Samples<Sample>::maximum);
+    const auto* in = reinterpret_cast<const Sample*>(source.row(y));
+    auto* out = reinterpret_cast<Sample*>(destination.row(y));
+    for (uint32_t x = 0; x < width; ++x, in += channelsIn, out += channelsOut) {
+        const Float4* cell = backscatter + cells[x];
         Float4 color = Float4{linear[in[redIn]], linear[in[1]], linear[in[blueIn]], 0} - cell[0] -
-                       (cell[1] - cell[0]) * columns.weights[x];
+                       (cell[1] - cell[0]) * weights[x];
         color = color > 0 ? color : Float4{}; // also for NaN
         color = color < 1 ? color : Float4{} + 1;
         const Int4 result =
             __builtin_convertvector(lookUp(table, color) * (Samples<Sample>::maximum / 255) + 0.5F, Int4);
-        const Sample fourth = source.channels == 4 ? in[3] : static_cast<Sample>(Samples<Sample>::maximum);
+        const Sample fourth = channelsIn == 4 ? in[3] : opaque;
         out[redOut] = static_cast<Sample>(result[0]);
         out[1] = static_cast<Sample>(result[1]);
         out[blueOut] = static_cast<Sample>(result[2]);
-        if (destination.channels == 4)
+        if (channelsOut == 4)
             out[3] = fourth;
     }
 }

@@ -40,7 +40,7 @@ static void readAndWritePhoto(benchmark::State& state) {
             BaseFile::writeBufferAtomically(path, BaseImage::encodeJPEG(image, quality)));
     }
 }
-BENCHMARK(readAndWritePhoto)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(readAndWritePhoto)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 static void readCorrectAndWritePhoto(benchmark::State& state) {
     const BaseAutoreleasePool pool;
@@ -55,7 +55,7 @@ static void readCorrectAndWritePhoto(benchmark::State& state) {
         benchmark::DoNotOptimize(photo->save(path, quality));
     }
 }
-BENCHMARK(readCorrectAndWritePhoto)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(readCorrectAndWritePhoto)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();
 
 static void correctPixels(benchmark::State& state) {
     const BaseAutoreleasePool pool;
@@ -65,4 +65,4 @@ static void correctPixels(benchmark::State& state) {
     for (auto _ : state)
         benchmark::DoNotOptimize(corrector->apply(view, view));
 }
-BENCHMARK(correctPixels)->Unit(benchmark::kMillisecond)->UseRealTime();
+BENCHMARK(correctPixels)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();

@@ -85,6 +85,13 @@ std::vector<Owned<BaseDictionary>> candidatesFor(const PN<BaseDictionary>& secti
 }
 } // namespace
 
+NN<BaseArray> builtinSectionIds() {
+    const auto list = makeObject<BaseArray>();
+    for (const std::string_view section : builtinSections)
+        list->addObject(BaseString::stringWithText(section));
+    return list;
+}
+
 bool isBuiltinSectionId(const PN<BaseString>& identifier) {
     return identifier && std::ranges::find(builtinSections, identifier->text()) != std::end(builtinSections);
 }

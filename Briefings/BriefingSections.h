@@ -6,6 +6,7 @@
 // A briefing is spoken and printed in sections. Fourteen are built in; a preset puts them in the order and
 // the groups of a training agency, and a site adds, moves and hides some.
 
+NN<BaseArray> builtinSectionIds();
 bool isBuiltinSectionId(const PN<BaseString>& identifier);
 
 // [{"id", "groups": [{"sections", "id"}, …], "pre_dive_check"}, …]

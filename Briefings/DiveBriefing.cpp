@@ -75,11 +75,16 @@ DiveBriefing::DiveBriefing(const NN<SiteBriefing>& site, double date, double utc
       }))) {}
 
 PN<DiveBriefing> DiveBriefing::fromDictionary(const PN<BaseDictionary>& dictionary) {
-    const PN<BaseString> format = asBaseString(BaseDictionary::objectForKey(dictionary, "format"));
+    const PN<DiveBriefing> briefing = withRecord(dictionary);
+    return briefing ? withRecord(copyOf<BaseDictionary>(*dictionary)) : nullptr;
+}
+
+PN<DiveBriefing> DiveBriefing::withRecord(const PN<BaseDictionary>& record) {
+    const PN<BaseString> format = asBaseString(BaseDictionary::objectForKey(record, "format"));
     if (!format || format->text() != "divebriefing" ||
-        !isSafeRecordId(asBaseString(BaseDictionary::objectForKey(dictionary, "id"))))
+        !isSafeRecordId(asBaseString(BaseDictionary::objectForKey(record, "id"))))
         return nullptr;
-    return makeObject<DiveBriefing>(NN<BaseDictionary>(copyOf<BaseDictionary>(*dictionary)));
+    return makeObject<DiveBriefing>(record.nonNull());
 }
 
 NN<BaseString> DiveBriefing::id() const {
@@ -91,7 +96,7 @@ double DiveBriefing::modified() const {
 }
 
 PN<SiteBriefing> DiveBriefing::site() const {
-    return SiteBriefing::fromDictionary(BaseDictionary::dictionaryForKey(record_, "site"));
+    return SiteBriefing::withRecord(BaseDictionary::dictionaryForKey(record_, "site"));
 }
 
 void DiveBriefing::setPlan(const PN<BaseDictionary>& computationParameters,

@@ -10,12 +10,13 @@ public:
     // offset.
     DiveBriefing(const NN<SiteBriefing>& site, double date, double utcOffset);
     static PN<DiveBriefing> fromDictionary(const PN<BaseDictionary>& dictionary);
+    static PN<DiveBriefing> withRecord(const PN<BaseDictionary>& record);
 
     const NN<BaseDictionary>& record() const { return record_; }
 
     NN<BaseString> id() const;
     double modified() const;
-    PN<SiteBriefing> site() const; // a copy; null when the briefing holds none
+    PN<SiteBriefing> site() const; // the briefing's own; null when it holds none
     void setModified(double time) { record_->setObjectForKey(time, "modified"); }
     void setBriefer(const PN<BaseObject>& name) { record_->setObjectForKey(name, "briefer"); }
     // A plan of the engine's own, as PlansLibrary keeps it.

@@ -142,11 +142,16 @@ SiteBriefing::SiteBriefing(const NN<BaseString>& name)
 }
 
 PN<SiteBriefing> SiteBriefing::fromDictionary(const PN<BaseDictionary>& dictionary) {
-    const PN<BaseString> format = asBaseString(BaseDictionary::objectForKey(dictionary, "format"));
+    const PN<SiteBriefing> site = withRecord(dictionary);
+    return site ? withRecord(copyOf<BaseDictionary>(*dictionary)) : nullptr;
+}
+
+PN<SiteBriefing> SiteBriefing::withRecord(const PN<BaseDictionary>& record) {
+    const PN<BaseString> format = asBaseString(BaseDictionary::objectForKey(record, "format"));
     if (!format || format->text() != "divesite" ||
-        !isSafeRecordId(asBaseString(BaseDictionary::objectForKey(dictionary, "id"))))
+        !isSafeRecordId(asBaseString(BaseDictionary::objectForKey(record, "id"))))
         return nullptr;
-    return makeObject<SiteBriefing>(NN<BaseDictionary>(copyOf<BaseDictionary>(*dictionary)));
+    return makeObject<SiteBriefing>(record.nonNull());
 }
 
 NN<BaseString> SiteBriefing::id() const {

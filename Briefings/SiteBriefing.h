@@ -15,6 +15,8 @@ public:
     explicit SiteBriefing(const NN<BaseString>& name);
     // With a copy of the dictionary; null when that is no site with an identifier.
     static PN<SiteBriefing> fromDictionary(const PN<BaseDictionary>& dictionary);
+    // The same with the dictionary itself, for records that nobody else holds.
+    static PN<SiteBriefing> withRecord(const PN<BaseDictionary>& record);
 
     // The site itself, not a copy.
     const NN<BaseDictionary>& record() const { return record_; }

@@ -7,18 +7,18 @@
 // records. Texts for the log go to the program's standard error output, a line each.
 //
 //   halcyra-film facts FILM
-//       answers with FilmFacts.
+//       answers with a FilmAnswer as soon as it runs, and then with FilmFacts.
 //   halcyra-film frames FILM WIDTH HEIGHT STEP
 //       answers with the film's frames, scaled to the size: a FilmFrame before the pixels of each, which are
 //       WIDTH * HEIGHT * 4 bytes (blue, green, red and one without meaning), and a FilmFrame with the mark
 //       `end` or `failed` behind the last. With a STEP above 0, in nanoseconds, only the frames shown at 0,
-//       STEP, 2 * STEP and so on come, each with its own time; one that can't be read is left out.
+//       STEP, 2 * STEP and so on come, each once and with its own time; one that can't be read is left out.
 //   halcyra-film write FILM OUTPUT NAME WIDTH HEIGHT RATE_NUMERATOR RATE_DENOMINATOR CODEC BIT_RATE
 //       writes a film to the path OUTPUT, in the container that the file name NAME asks for, with the sound
 //       and the rotation of FILM. CODEC is "h264" or "hevc". Answers with a FilmAnswer once it is ready to
 //       take frames. Then it reads FilmFrames, each but the one with the mark `end` followed by its pixels in
-//       NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second time: `done` says that the film is whole
-//       and on the disk. An input that ends without the mark leaves no file.
+//       NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second time: `done` says that the film is whole.
+//       An input that ends without the mark leaves no file.
 //
 // An answer that is missing or cut short means that the program has failed.
 

@@ -23,7 +23,7 @@ using Film::Result;
 
 #ifdef __SANITIZE_ADDRESS__
 // The encoder keeps a kilobyte when it ends.
-extern "C" const char* __lsan_default_suppressions();
+extern "C" __attribute__((visibility("default"))) const char* __lsan_default_suppressions();
 extern "C" const char* __lsan_default_suppressions() {
     return "leak:libx265";
 }
@@ -176,10 +176,9 @@ Result writeFrames(FilmWriter& writer) {
 bool writeFilm(const char* film, const FilmWriter::Wishes& wishes) {
     FilmWriter writer(film);
     FilmAnswer answer = writer.open(wishes);
-    if (answer.result == Result::done) {
-        say(answer);
-        answer.result = writeFrames(writer);
-    }
+    if (!say(answer) || answer.result != Result::done)
+        return false;
+    answer.result = writeFrames(writer);
     if (answer.result != Result::done)
         std::remove(wishes.output);
     return say(answer) && answer.result == Result::done;
@@ -195,7 +194,7 @@ int main(int count, char** arguments) {
     std::setvbuf(stdout, nullptr, _IONBF, 0); // what is said arrives at once
 
     if (job == "facts" && count == 3)
-        return say(factsOf(film)) ? 0 : 1;
+        return say(FilmAnswer()) && say(factsOf(film)) ? 0 : 1;
     if (job == "frames" && count == 6) {
         const bool succeeded = sayFrames(film, number(3), number(4), std::atoll(arguments[5]));
         const auto mark = succeeded ? FilmFrame::Mark::end : FilmFrame::Mark::failed;

@@ -38,6 +38,12 @@ void receiveResource(const void*, size_t length) {
     transcript.add("< " + std::to_string(length) + " bytes");
 }
 
+void ignoreProgress(int32_t, double) {}
+
+void receiveCompletion(int32_t, const char* error) {
+    transcript.complete(*error ? error : "corrected");
+}
+
 void receiveNotification(int64_t subscriber, const char* name, const char* json) {
     transcript.add("! " + std::to_string(subscriber) + ' ' + name + ' ' + json);
 }
@@ -69,6 +75,13 @@ void send(const std::string& request) {
     } else if (function == "hcCallLibrary") {
         std::getline(arguments >> std::ws, text);
         CALL(hcCallLibrary, text.c_str(), receiveAnswer);
+    } else if (function == "hcCorrectVideo") {
+        std::string input, output;
+        std::getline(arguments >> input >> output >> std::ws, text);
+        transcript.expectCompletion();
+        if (!CALL(hcCorrectVideo, input.c_str(), output.c_str(), text.c_str(), nullptr, ignoreProgress,
+                  receiveCompletion))
+            transcript.complete("not started");
     } else if (function == "hcLoadLanguage") {
         arguments >> name;
         CALL(hcLoadLanguage, name.c_str());

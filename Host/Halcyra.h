@@ -49,6 +49,24 @@ HALCYRA_EXPORT void hcCallLibrary(const char* request, void (*answer)(const char
 // without its end.
 HALCYRA_EXPORT uint32_t callLibrary(const char* request, char* buffer, uint32_t* bufferSize);
 
+// Films
+
+// Corrects the colours of a film from under water and writes it, with its sound, to `outputPath`, whose
+// extension tells the kind of file. Returns the job's number at once, or 0 when the job can't start.
+// `parameters` holds settings as "correct" of the target "PhotoColor" takes them, in JSON; `overlayPath`
+// names a picture for the lower left corner, or is null.
+//
+// Both functions are called on the job's own thread, and may be called before this one returns. `progress`
+// receives fractions from 0 to 1. `completion` is called once, at the end: with an empty text, or with what
+// went wrong, such as "Cannot read the video". Then there is no file at `outputPath`, unless it leads to the
+// source. Needs the program halcyra-film beside the library.
+HALCYRA_EXPORT int32_t hcCorrectVideo(const char* inputPath, const char* outputPath, const char* parameters,
+                                      const char* overlayPath, void (*progress)(int32_t job, double fraction),
+                                      void (*completion)(int32_t job, const char* error));
+
+// Makes a job end soon with "Cancelled". Has no effect on one that has ended.
+HALCYRA_EXPORT void hcCancelVideoCorrection(int32_t job);
+
 // Languages
 
 // Makes the language of a code such as "de" current for all texts and all threads.

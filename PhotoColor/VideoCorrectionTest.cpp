@@ -1,0 +1,254 @@
+#include "Core/IO/FileTest.h"
+#include "Core/Utility/TestSupport.h"
+#include "Host/Halcyra.h"
+#include "PhotoColor/FilmProgram.h"
+
+#include <gmock/gmock.h>
+
+#include <condition_variable>
+#include <csignal>
+#include <map>
+
+#include <unistd.h>
+
+namespace {
+
+// What a program prints; a test with one that fails goes wrong by its output.
+std::string outputOf(const std::string& command) {
+    std::string output;
+    std::FILE* const program = popen(command.c_str(), "r");
+    for (char buffer[4096]; const size_t count = std::fread(buffer, 1, sizeof buffer, program);)
+        output.append(buffer, count);
+    pclose(program);
+    return output;
+}
+
+// What the engine told about the jobs of this process.
+struct Reports {
+    std::mutex mutex;
+    std::condition_variable came;
+    std::map<int32_t, std::string> errors;
+    std::map<int32_t, std::vector<double>> progress;
+    std::function<void(int32_t job, double fraction)> onProgress;
+} reports;
+
+void receiveProgress(int32_t job, double fraction) {
+    const std::lock_guard guard(reports.mutex);
+    reports.progress[job].push_back(fraction);
+    if (reports.onProgress)
+        reports.onProgress(job, fraction);
+}
+
+void receiveCompletion(int32_t job, const char* error) {
+    const std::lock_guard guard(reports.mutex);
+    EXPECT_TRUE(reports.errors.emplace(job, error).second) << "told twice";
+    reports.came.notify_all();
+}
+
+std::string errorOf(int32_t job) {
+    std::unique_lock lock(reports.mutex);
+    const bool hasCome =
+        reports.came.wait_for(lock, std::chrono::minutes(4), [&] { return reports.errors.contains(job); });
+    return hasCome ? reports.errors[job] : "(no end)";
+}
+
+class VideoCorrectionThreads : public FileTest {
+protected:
+    ~VideoCorrectionThreads() override { reports.onProgress = nullptr; }
+
+    std::string file(const std::string& name) const { return (folder_ / name).string(); }
+
+    // Makes a clip with options of ffmpeg.
+    void make(const std::string& options, const std::string& name) const {
+        outputOf("ffmpeg -v error -y " + options + " '" + file(name) + "'");
+        ASSERT_TRUE(std::filesystem::exists(folder_ / name)) << name;
+    }
+    std::string probe(const std::string& name, const std::string& entries) const {
+        return outputOf("ffprobe -v error " + entries + " -of default=nokey=1:noprint_wrappers=1 '" +
+                        file(name) + "' | paste -sd,");
+    }
+    // In s from the film's start, which isn't 0 in every file, in the order in which they are shown.
+    std::vector<double> packetTimes(const std::string& name, const std::string& stream) const {
+        std::istringstream texts(
+            probe(name, "-select_streams " + stream + " -show_entries packet=pts_time:format=start_time"));
+        std::vector<double> times;
+        for (std::string text; std::getline(texts, text, ',');)
+            times.push_back(std::atof(text.c_str()));
+        const double start = times.back();
+        times.pop_back();
+        for (double& time : times)
+            time -= start;
+        std::ranges::sort(times);
+        return times;
+    }
+    int32_t start(const std::string& input, const std::string& output, const char* settings = "{}",
+                  const std::string& overlay = "") const {
+        return hcCorrectVideo(file(input).c_str(), file(output).c_str(), settings,
+                              overlay.empty() ? nullptr : file(overlay).c_str(), receiveProgress,
+                              receiveCompletion);
+    }
+    std::string correct(const std::string& input, const std::string& output, const char* settings = "{}",
+                        const std::string& overlay = "") const {
+        return errorOf(start(input, output, settings, overlay));
+    }
+};
+
+constexpr char sound[] = " -f lavfi -i sine=d=1 ";
+
+TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
+    const std::string picture = " -f lavfi -i testsrc2=s=128x72:r=10:d=1";
+    make(picture + sound + "-c:v libx264 -bf 2 -c:a aac", "plain.mp4");
+    const struct {
+        const char* name;
+        std::string options;
+        const char* output;
+        const char* description; // of the new film's pictures
+    } cases[] = {
+        {"uneven.mp4",
+         picture + sound +
+             "-vf 'settb=1/1000,setpts=100*N+mod(N*N\\,7)*9' -vsync passthrough -enc_time_base 1/1000 "
+             "-c:v libx264 -bf 2 -c:a aac",
+         "out.mp4", "h264,128,72,bt709\n"},
+        {"hevc.mkv", picture + sound + "-c:v libx265 -x265-params log-level=none -c:a flac", "out.mkv",
+         "hevc,128,72,bt709\n"},
+        {"interlaced.ts",
+         " -f lavfi -i testsrc2=s=128x72:r=20:d=1" + std::string(sound) +
+             "-vf interlace -c:v mpeg2video -flags +ildct+ilme -c:a mp2",
+         "out.unknown", "h264,128,72,bt709\n"},
+        {"turned.mov", "-i '" + file("plain.mp4") + "' -c copy -metadata:s:v rotate=90", "out.mov",
+         "h264,128,72,bt709,90\n"},
+        {"wide.mp4", picture + " -vf setsar=4/3 -c:v libx264", "out.mp4", "h264,170,72,bt709\n"},
+    };
+    for (const auto& [name, options, output, description] : cases) {
+        SCOPED_TRACE(name);
+        make(options, name);
+        ASSERT_EQ(correct(name, output), "");
+        const std::string facts = probe(output, "-select_streams v:0 -show_entries "
+                                                "stream=codec_name,width,height,color_space:"
+                                                "stream_side_data=rotation");
+        EXPECT_EQ(facts, description);
+        const std::vector<double> times = packetTimes(output, "v");
+        EXPECT_EQ(times.size(), 10u);
+        // Some files count their start in whole milliseconds.
+        EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.0011), packetTimes(name, "v")));
+        EXPECT_THAT(packetTimes(output, "a"),
+                    testing::Pointwise(testing::DoubleNear(0.0011), packetTimes(name, "a")));
+        const auto soundOf = [&](const char* film) {
+            return outputOf("ffmpeg -v quiet -i '" + file(film) + "' -map 0:a -c copy -f md5 -");
+        };
+        EXPECT_EQ(soundOf(output), soundOf(name));
+    }
+}
+
+// High-definition films that don't name their colours' matrix have that of high-definition television.
+TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
+    make("-f lavfi -i smptehdbars=s=1280x720:r=2:d=1 -c:v libx264 -crf 5 -pix_fmt yuv420p", "bars.mp4");
+    ASSERT_EQ(correct("bars.mp4", "out.mp4", R"({"strength": 0})"), "");
+    const auto pixels = [&](const char* name) {
+        return outputOf("ffmpeg -v error -i '" + file(name) +
+                        "' -frames:v 1 -vf scale=64:36:flags=neighbor:in_color_matrix=bt709 -f rawvideo "
+                        "-pix_fmt rgb24 -");
+    };
+    const std::string before = pixels("bars.mp4"), after = pixels("out.mp4");
+    ASSERT_EQ(before.size(), 64u * 36 * 3);
+    ASSERT_EQ(after.size(), before.size());
+    int different = 0;
+    for (size_t i = 0; i < before.size(); ++i)
+        different += std::abs(static_cast<uint8_t>(before[i]) - static_cast<uint8_t>(after[i])) > 6;
+    EXPECT_LT(different, static_cast<int>(before.size() / 50)); // edges of bars
+}
+
+TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
+    make(std::string("-f lavfi -i testsrc2=s=64x36:r=10:d=3") + sound + "-c:v libx264 -movflags +faststart",
+         "film.mp4");
+    make(sound, "sound.m4a");
+    const std::string film = read("film.mp4");
+    write("text.mp4", "no film");
+    write("list.mp4", "#EXTM3U\n#EXTINF:1,\nfilm.mp4\n#EXT-X-ENDLIST\n");
+    write("cut.mp4", film.substr(0, film.size() / 2));
+    std::filesystem::create_symlink("film.mp4", folder_ / "link.mp4");
+    std::filesystem::create_hard_link(folder_ / "film.mp4", folder_ / "same.mp4");
+    const struct {
+        const char *input, *output, *overlay, *error;
+    } cases[] = {
+        {"film.mp4", "out.mp4", "missing.png", "Cannot read the watermark"},
+        {"missing.mp4", "out.mp4", "", "Cannot read the video"},
+        {"text.mp4", "out.mp4", "", "Cannot read the video"},
+        {"list.mp4", "out.mp4", "", "Cannot read the video"},
+        {"cut.mp4", "out.mp4", "", "Cannot read the video"},
+        {"sound.m4a", "out.mp4", "", "No video track"},
+        {"film.mp4", "missing/out.mp4", "", "Cannot write the video"},
+        {"film.mp4", "film.mp4", "", "Cannot write the video"},
+        {"film.mp4", "film.mp4", "missing.png", "Cannot read the watermark"},
+        {"film.mp4", "link.mp4", "", "Cannot write the video"},
+        {"link.mp4", "same.mp4", "", "Cannot write the video"},
+    };
+    for (const auto& [input, output, overlay, error] : cases) {
+        SCOPED_TRACE(std::string(input) + " to " + output);
+        if (std::string_view(output) == "out.mp4")
+            write(output, "an older film");
+        EXPECT_EQ(correct(input, output, "{}", overlay), error);
+        EXPECT_TRUE(read("film.mp4") == film);
+        EXPECT_EQ(tree(), "cut.mp4 film.mp4 link.mp4 list.mp4 same.mp4 sound.m4a text.mp4 ");
+    }
+}
+
+// Calls the function in the middle of writing, at the first progress behind the analysis.
+void whenWriting(const std::function<void(int32_t job)>& function) {
+    const std::lock_guard guard(reports.mutex);
+    reports.onProgress = [function](int32_t job, double fraction) {
+        if (fraction > 0.1 + 1e-9)
+            function(job);
+    };
+}
+
+TEST_F(VideoCorrectionThreads, endsWhenCancelledOrWhenItsProgramDies) {
+    make("-f lavfi -i testsrc2=s=64x36:r=4:d=3 -c:v libx264", "film.mp4");
+    const int32_t job = start("film.mp4", "out.mp4");
+    hcCancelVideoCorrection(job);
+    EXPECT_EQ(errorOf(job), "Cancelled");
+    hcCancelVideoCorrection(job); // has no effect any more
+
+    whenWriting(hcCancelVideoCorrection);
+    EXPECT_EQ(correct("film.mp4", "out.mp4"), "Cancelled");
+
+    whenWriting([&](int32_t) {
+        std::istringstream writers(
+            outputOf("pgrep -P " + std::to_string(getpid()) + " -f '^[^ ]*halcyra-film write '"));
+        for (pid_t writer; writers >> writer;)
+            kill(writer, SIGKILL);
+    });
+    EXPECT_EQ(correct("film.mp4", "out.mp4"), "Cannot write the video");
+    EXPECT_EQ(tree(), "film.mp4 ");
+
+    reports.onProgress = nullptr;
+    const int32_t last = start("film.mp4", "out.mp4", "no JSON");
+    EXPECT_EQ(errorOf(last), "");
+    const std::vector<double>& progress = reports.progress[last];
+    EXPECT_TRUE(std::ranges::is_sorted(progress));
+    EXPECT_EQ(std::ranges::count(progress, 0.1), 1);
+    EXPECT_EQ(progress.back(), 1);
+}
+
+// One key frame and a cut: a sample is the frame that is shown at its time, not the key frame before it.
+TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
+    for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
+        make(std::string("-f lavfi -i color=red:s=64x64:r=10:d=1.2 -f lavfi -i color=blue:s=64x64:r=10:d=1.8 "
+                         "-filter_complex concat=n=2 -c:v libx264 ") +
+                 options,
+             "cut.mp4");
+        FilmCancellation cancellation;
+        FilmProgram program(cancellation, {"frames", file("cut.mp4"), "2", "2", "500000000"});
+        std::string colors;
+        Film::FilmFrame frame;
+        std::array<uint8_t, 16> pixels{};
+        for (int64_t i = 0; program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame; ++i) {
+            ASSERT_TRUE(program.read(pixels));
+            EXPECT_EQ(frame.time, i * 500'000'000);
+            colors += pixels[2] > 128 ? 'r' : 'b';
+        }
+        EXPECT_EQ(colors, "rrrbbb") << options;
+    }
+}
+
+} // namespace

@@ -71,6 +71,10 @@ TEST(LogEntryFromComputer, readsWhatTheRecordTells) {
     }
     EXPECT_EQ(keysOf(converted(R"("start": 0, "firmware": 4294967295, "fingerprint": "ab==")"), {"computer"}),
               R"({"computer":{"fingerprint":"ab==","firmware":"V4294967295","model":"M","serial":"7"}})");
+    // A download tells the model as a number, and its name beside it.
+    const PN<BaseDictionary> downloaded = LogEntry::fromComputerDive(
+        parsed(R"({"start": 0})"), parsed(R"({"model": 8, "product": "P", "serial": 7})"), 0);
+    EXPECT_EQ(keysOf(downloaded.nonNull(), {"computer"}), R"({"computer":{"model":"P","serial":"7"}})");
 }
 
 TEST(LogEntryFromComputer, convertsAndSummarisesTheProfile) {

@@ -172,13 +172,17 @@ public:
         const double version = std::trunc(numberIn(record_, "firmware"));
         if (!firmware || !firmware->length())
             firmware = version > 0 ? BaseString::stringWithFormat("V%.0f", version) : PN<BaseString>();
-        dive_->setObjectForKey(BaseDictionary::dictionaryWithKeysAndValues({
-                                   {"model", BaseDictionary::stringForKey(computer, "model")},
-                                   {"serial", BaseDictionary::stringForKey(computer, "serial")},
-                                   {"firmware", firmware},
-                                   {"fingerprint", hasFingerprint ? fingerprint : nullptr},
-                               }),
-                               "computer");
+        // A download tells the model as a number, and its name beside it.
+        const PN<BaseString> product = asBaseString(BaseDictionary::objectForKey(computer, "product"));
+        const bool isNumber = !std::isnan(numberIn(computer, "model"));
+        dive_->setObjectForKey(
+            BaseDictionary::dictionaryWithKeysAndValues({
+                {"model", isNumber && product ? product : BaseDictionary::stringForKey(computer, "model")},
+                {"serial", BaseDictionary::stringForKey(computer, "serial")},
+                {"firmware", firmware},
+                {"fingerprint", hasFingerprint ? fingerprint : nullptr},
+            }),
+            "computer");
     }
 
     const Owned<BaseDictionary>& dive() const { return dive_; }

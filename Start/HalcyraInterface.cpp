@@ -4,6 +4,7 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "DiveComputers/DiveComputerTarget.h"
+#include "DiveComputers/DiveComputersTarget.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "Model/GasBlenderTarget.h"
 #include "PhotoColor/PhotoColorTarget.h"
@@ -33,4 +34,5 @@ HalcyraInterface::HalcyraInterface() {
     manager->registerTarget(makeObject<TidesTarget>());
     manager->registerTarget(makeObject<PhotoColorTarget>());
     manager->registerTarget(makeObject<DiveBriefingsTarget>());
+    manager->registerTarget(makeObject<DiveComputersTarget>());
 }

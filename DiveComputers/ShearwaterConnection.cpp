@@ -1,18 +1,12 @@
 #include "DiveComputers/ShearwaterConnection.h"
 
+#include "DiveComputers/BigEndian.h"
 #include "DiveComputers/ShearwaterLogDecoder.h"
 
 #include <algorithm>
 #include <charconv>
 
 namespace {
-uint32_t bigEndian(std::span<const uint8_t> bytes) {
-    uint32_t number = 0;
-    for (const uint8_t byte : bytes)
-        number = number << 8 | byte;
-    return number;
-}
-
 Owned<BaseBuffer> fingerprintBuffer(uint32_t fingerprint) {
     const uint8_t bytes[] = {static_cast<uint8_t>(fingerprint >> 24), static_cast<uint8_t>(fingerprint >> 16),
                              static_cast<uint8_t>(fingerprint >> 8), static_cast<uint8_t>(fingerprint)};
@@ -143,7 +137,7 @@ bool ShearwaterConnection::readLogbookBase() {
                BaseString::stringWithFormat("Malformed logbook type (%u bytes)", type->size()));
         return false;
     }
-    switch (const uint32_t address = bigEndian(Bytes(*type).subspan(1, 4))) {
+    switch (const uint32_t address = numberAt(*type, 1)) {
     case 0x80000000:
         logbookBase_ = address;
         return true;
@@ -197,12 +191,12 @@ const char* ShearwaterConnection::readManifestPage(Bytes page, const std::unorde
     const auto stop = known.empty() ? fingerprintIn(before_.newest) : std::nullopt;
     for (size_t offset = 0; offset < page.size(); offset += recordSize) {
         const Bytes record = page.subspan(offset, recordSize);
-        const uint32_t type = bigEndian(record.first(2));
+        const uint32_t type = wordAt(record, 0);
         if (type == deletedDive)
             continue;
         if (type != dive)
             return "last page";
-        const uint32_t fingerprint = bigEndian(record.subspan(4, 4));
+        const uint32_t fingerprint = numberAt(record, 4);
         if (!report_.newestFingerprint)
             report_.newestFingerprint = fingerprintBuffer(fingerprint);
         if (stop == fingerprint)
@@ -211,7 +205,7 @@ const char* ShearwaterConnection::readManifestPage(Bytes page, const std::unorde
         if (known.contains(fingerprint))
             ++knownCount;
         else
-            dives_.push_back({fingerprint, bigEndian(record.subspan(20, 4))});
+            dives_.push_back({fingerprint, numberAt(record, 20)});
     }
     return nullptr;
 }

@@ -1,3 +1,4 @@
+#include "DiveComputers/BigEndian.h"
 #include "DiveComputers/ShearwaterConnection.h"
 
 #include <algorithm>
@@ -27,10 +28,7 @@ bool isUploadStarted(std::span<const uint8_t> answer) {
     const size_t width = answer[1] >> 4;
     if (width < 1 || width > 4 || answer.size() != 2 + width)
         return false;
-    uint32_t size = 0;
-    for (const uint8_t byte : answer.subspan(2))
-        size = size << 8 | byte;
-    return size <= maxBlockSize;
+    return bigEndian(answer.subspan(2)) <= maxBlockSize;
 }
 
 // A block consists of values of 9 bits: a byte behind a set bit, a number of zero bytes, or 0, which ends the

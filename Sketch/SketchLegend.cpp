@@ -263,7 +263,7 @@ private:
         const ScreenPoint top = placeOf(corner, 0), bottom = placeOf(corner, depth);
         addLine({top.x + shift, top.y, bottom.x + shift, bottom.y}, 0.6);
         const double step = niceStep(0.25 * depth);
-        for (int i = 0; i * step <= depth + 1e-6; ++i) {
+        for (int i = 0; i * step <= depth + 1e-6 * step; ++i) {
             const ScreenPoint place = placeOf(corner, i * step);
             addLine({place.x + shift, place.y, place.x + shift + 5, place.y}, 0.6);
             SketchPrimitive& text =

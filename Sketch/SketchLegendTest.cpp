@@ -63,4 +63,7 @@ TEST(SketchLegend, listsWhatTheMapShows) {
               "0|20 m|N|0 m|2 m|4 m|6 m|8 m|10 m|");
     EXPECT_EQ(legend("{}", R"({"kind": "iso", "theme": "slate", "depth_ruler": false})", "{}", 800, 800),
               "0|20 m|N|");
+    // However shallow the site is, the ruler has an end.
+    EXPECT_TRUE(
+        renderSketchScene(parsed(R"({"bottom": 1e-300})"), parsed(R"({"kind": "iso"})"), 400, 400, nullptr));
 }

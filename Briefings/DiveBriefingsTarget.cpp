@@ -9,6 +9,7 @@ void DiveBriefingsTarget::registerAPIs() {
     addBriefingVerbs();
     addCentreVerbs();
     addSketchVerbs();
+    addDocumentVerbs();
 }
 
 void DiveBriefingsTarget::notifyDidChange() {

@@ -23,7 +23,8 @@ private:
     void addPictureVerbs();
     void addBriefingVerbs();
     void addCentreVerbs();
-    void addSketchVerbs(); // SketchVerbs.cpp
+    void addDocumentVerbs(); // DocumentVerbs.cpp
+    void addSketchVerbs();   // SketchVerbs.cpp
 
     const Owned<BriefingLibrary> library_;
 };

@@ -1,0 +1,66 @@
+#include "Briefings/DiveBriefingToPDF.h"
+#include "Core/Utility/JSONTest.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+#include <sstream>
+
+namespace {
+std::string contentsOf(const char* name) {
+    std::ifstream file(std::string(BRIEFING_TEST_DATA) + "/" + name);
+    std::stringstream text;
+    text << file.rdbuf();
+    return text.str();
+}
+
+// The content of a document, a line for each text and number.
+std::string contentOf(const NN<DiveBriefing>& briefing, DiveBriefingToPDF::Layout layout, bool isImperial) {
+    const NN<BaseDictionary> content = DiveBriefingToPDF(briefing->site().nonNull(), briefing, "/images"_S,
+                                                         layout, BriefingTexts::Units(isImperial))
+                                           .makeContent();
+    for (const KeyRef key : {KeyRef("e-sketch-main"), KeyRef("f-sketch-second")})
+        BaseDictionary::dictionaryForKey(content, key)->setObjectForKey("the sketch"_S, "sketch");
+    return json(content, TextFormat::fileJSON) + "\n";
+}
+} // namespace
+
+// Two complete documents: a finding too many fails as well as one that is missing. Texts are those of a
+// program without tables, in English.
+TEST(BriefingContent, saysWhatTheRecordsSay) {
+    const NN<DiveBriefing> briefing = DiveBriefing::withRecord(parsed(contentsOf("briefing.json"))).nonNull();
+    const struct {
+        const char* file;
+        DiveBriefingToPDF::Layout layout;
+        bool isImperial;
+    } cases[] = {
+        {"page-metric.json", DiveBriefingToPDF::Layout::Page, false},
+        {"slate-imperial.json", DiveBriefingToPDF::Layout::Slate, true},
+    };
+    for (const auto& [file, layout, isImperial] : cases) {
+        const std::string content = contentOf(briefing, layout, isImperial);
+        EXPECT_EQ(content, contentsOf(file));
+    }
+}
+
+TEST(BriefingContent, keepsTextsShortAndWhole) {
+    using namespace BriefingTexts;
+    EXPECT_EQ(shortened("  some words here  ", 12), "some words…");
+    EXPECT_EQ(shortened("short", 12), "short");
+    EXPECT_EQ(shortened("ééééééééé", 10), "éé…") << "never half a character";
+    EXPECT_LT(shortened(std::string(40, '\x80'), 10).size(), 12u);
+    EXPECT_EQ(Units(true).temperature(18), "64 °F");
+    EXPECT_EQ(Units(true).pressure(200), "2901 psi");
+    EXPECT_EQ(Units::speed(0.5), "1.0 kt");
+}
+
+TEST(BriefingContent, isShortForAnEmptySite) {
+    const auto site = makeObject<SiteBriefing>("Reef"_S);
+    const std::string content = json(
+        DiveBriefingToPDF(site, nullptr, ""_S, DiveBriefingToPDF::Layout::Page, BriefingTexts::Units(false))
+            .makeContent());
+    EXPECT_TRUE(content.starts_with(
+        R"({"b-title":"Reef","c-subtitle":"","h-description":"","key-figures":{"sections":{"figures":[]}},)"
+        R"("sections-table":{"sections":[{"item":[["BWRAF","BCD, Weights, Releases, Air, Final OK"]],)"))
+        << content;
+}

@@ -1,0 +1,141 @@
+#include "Briefings/DiveBriefingToPDF.h"
+#include "Core/IO/FileNames.h"
+
+#include <algorithm>
+
+using namespace BriefingTexts;
+
+namespace {
+constexpr size_t longestSlateText = 600; // bytes
+
+PN<BaseNumber> numberUnder(const PN<BaseDictionary>& record, KeyRef key) {
+    return asBaseNumber(BaseDictionary::objectForKey(record, key));
+}
+
+std::string kindName(std::string_view kind) {
+    std::string name(kind);
+    std::ranges::replace(name, '_', ' ');
+    if (!name.empty() && name[0] >= 'a' && name[0] <= 'z')
+        name[0] = static_cast<char>(name[0] - 'a' + 'A');
+    return localizedWithSuffix("BRIEFING_SYMBOL_", kind, name);
+}
+} // namespace
+
+PN<BaseDictionary> DiveBriefingToPDF::rosterTable() const {
+    const auto divers = dictionariesIn(briefingRecord_, "roster");
+    if (divers.empty())
+        return nullptr;
+    const auto plain = [](const PN<BaseDictionary>& diver, KeyRef key) {
+        const PN<BaseNumber> number = numberUnder(diver, key);
+        return number ? format("%.0f", BaseObject::doubleValue(number)) : textOf(diver, key);
+    };
+    const auto pressure = [&](const PN<BaseDictionary>& diver, KeyRef key) {
+        const PN<BaseNumber> number = numberUnder(diver, key);
+        return number ? units_.pressure(BaseObject::doubleValue(number)) : textOf(diver, key);
+    };
+    const auto rows = makeObject<BaseArray>();
+    for (const auto& diver : divers)
+        rows->addObject(
+            row({plain(diver, "name"), plain(diver, "certification"), plain(diver, "buddy_group"),
+                 plain(diver, "gas"), pressure(diver, "start_pressure"), pressure(diver, "end_pressure"),
+                 plain(diver, "time_in"), plain(diver, "time_out")}));
+    const auto header = row(
+        {localizedOrFallback("BRIEFING_DIVER"_S, "Diver"),
+         localizedOrFallback("BRIEFING_CERTIFICATION"_S, "Certification"),
+         localizedOrFallback("BRIEFING_BUDDY_GROUP"_S, "Pair"), localizedOrFallback("BRIEFING_GAS"_S, "Gas"),
+         localizedOrFallback("BRIEFING_START"_S, "Start"), localizedOrFallback("BRIEFING_END"_S, "End"),
+         localizedOrFallback("BRIEFING_IN"_S, "In"), localizedOrFallback("BRIEFING_OUT"_S, "Out")});
+    return BaseDictionary::dictionaryWithKeysAndValues(
+        {{"sections", BaseDictionary::dictionaryWithKeysAndValues(
+                          {{"title", singleCell(localizedOrFallback("BRIEFING_ROSTER"_S, "Roster"))},
+                           {"header", BaseArray::arrayWithObjects({header})},
+                           {"values", rows}})}});
+}
+
+std::string DiveBriefingToPDF::photoPlace(const PN<BaseDictionary>& photo) const {
+    const std::string anchor = textOf(photo, "anchor");
+    const auto sketches = dictionariesIn(siteRecord_, "sketches");
+    const auto items =
+        sketches.empty() || anchor.empty() ? sketches : dictionariesIn(sketches.front(), "items");
+    const auto found = std::ranges::find_if(
+        items, [&](const auto& item) { return !anchor.empty() && textOf(item, "id") == anchor; });
+    if (found != items.end()) {
+        const NN<BaseDictionary> item = *found;
+        const std::string kind = textOf(item, "kind"), text = textOf(item, "text");
+        if (const PN<BaseNumber> number = numberUnder(item, "n"); kind == "poi" && number) {
+            const int32_t n = BaseObject::intValue(number);
+            for (const auto& point : dictionariesIn(siteRecord_, "points_of_interest"))
+                if (const std::string name = textOf(point, "name");
+                    !name.empty() && numberUnder(point, "n") && BaseDictionary::intForKey(point, "n") == n)
+                    return format("%d · %S", n, argument(name));
+            return format("%S %d",
+                          argument(localizedOrFallback("BRIEFING_POINT_OF_INTEREST"_S, "Point of interest")),
+                          n);
+        }
+        if (!text.empty() || !kind.empty())
+            return text.empty() ? kindName(kind) : text;
+    }
+    return BaseDictionary::arrayForKey(photo, "point")
+               ? localizedOrFallback("BRIEFING_PHOTO_ON_MAP"_S, "On the map")
+               : std::string();
+}
+
+PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
+    struct Photo {
+        Owned<BaseObject> picture;
+        std::string caption;
+    };
+    std::vector<Photo> photos;
+    unsigned number = 0; // as in the site, where some may be unusable
+    for (const auto& photo : dictionariesIn(siteRecord_, "photos")) {
+        ++number;
+        const std::string file = textOf(photo, "file");
+        if (!isSafeFileName(file))
+            continue;
+        std::string caption = std::to_string(number);
+        append(caption, textOf(photo, "caption"));
+        append(caption, photoPlace(photo));
+        const NN<BaseString> path = imagesDirectory_->stringByAppendingPathComponent(argument(file));
+        photos.push_back({BaseDictionary::dictionaryWithKeysAndValues(
+                              {{"image", BaseString::stringWithFormat("file://%S", path)}}),
+                          caption});
+    }
+    if (photos.empty())
+        return nullptr;
+
+    const auto groups = BaseArray::arrayWithObjects({BaseDictionary::dictionaryWithKeysAndValues(
+        {{"title", singleCell(localizedOrFallback("BRIEFING_PHOTOS"_S, "Photos"))}})});
+    photos.resize((photos.size() + 1) / 2 * 2, {""_S, ""});
+    for (size_t i = 0; i < photos.size(); i += 2)
+        groups->addObject(BaseDictionary::dictionaryWithKeysAndValues({
+            {"pair", BaseArray::arrayWithObjects(
+                         {BaseArray::arrayWithObjects({photos[i].picture, ""_S, photos[i + 1].picture})})},
+            {"caption", BaseArray::arrayWithObjects({row({photos[i].caption, "", photos[i + 1].caption})})},
+            {"spacer", singleCell("")},
+        }));
+    return BaseDictionary::dictionaryWithKeysAndValues({{"sections", groups}});
+}
+
+std::string DiveBriefingToPDF::slatePlan() const {
+    std::string text;
+    for (const auto& route : dictionariesIn(siteRecord_, "routes")) {
+        const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
+        text += (name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name) + "\n";
+        text += direction.empty() ? "" : direction + "\n";
+    }
+    for (const auto& signal : BaseArray::strings(BaseDictionary::arrayForKey(siteRecord_, "signals")))
+        text += "• " + std::string(signal->text()) + "\n";
+    return shortened(text, longestSlateText);
+}
+
+std::string DiveBriefingToPDF::slateEmergency() const {
+    const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
+    std::string text;
+    for (const auto& phone : dictionariesIn(emergency, "phones"))
+        text += textOf(phone, "label") + "  " + textOf(phone, "number") + "\n";
+    if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
+        text += "VHF " + channel + "\n";
+    if (const std::string place = textOf(emergency, "oxygen_location"); !place.empty())
+        text += "O2: " + place + "\n";
+    return shortened(text, longestSlateText);
+}

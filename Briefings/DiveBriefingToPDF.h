@@ -1,0 +1,52 @@
+#pragma once
+
+#include "Briefings/BriefingTexts.h"
+#include "Briefings/DiveBriefing.h"
+
+// The document of a dive site, or of the briefing of one dive there. It lives for one request.
+class DiveBriefingToPDF {
+public:
+    enum class Layout : uint8_t { Page, Slate }; // a slate is small and goes under water
+
+    // The briefing may be null. The folder holds the record's pictures.
+    DiveBriefingToPDF(const NN<SiteBriefing>& site, const PN<DiveBriefing>& briefing,
+                      const NN<BaseString>& imagesDirectory, Layout layout, BriefingTexts::Units units);
+
+    // Texts and pictures by the names of the layout's items, finished and in the user's language and units.
+    // What is missing is left out.
+    NN<BaseDictionary> makeContent() const;
+
+private:
+    // BriefingContent.cpp
+    std::string subtitle() const;
+    NN<BaseDictionary> sketchContent(bool isMain) const;
+    NN<BaseArray> keyFigures() const;
+    void addPlanFigures(const NN<BaseArray>& figures) const;
+    void addConditionFigures(const NN<BaseArray>& figures) const;
+    std::string footer() const;
+
+    // BriefingPages.cpp: the divers, the photos and what fits on a slate
+    PN<BaseDictionary> rosterTable() const;
+    PN<BaseDictionary> photosTable() const;
+    std::string photoPlace(const PN<BaseDictionary>& photo) const;
+    std::string slatePlan() const;
+    std::string slateEmergency() const;
+
+    const Owned<SiteBriefing> site_;
+    const Owned<DiveBriefing> briefing_; // null for a site alone
+    const Owned<BaseString> imagesDirectory_;
+    const Layout layout_;
+    const BriefingTexts::Units units_;
+
+    const Owned<BaseDictionary> siteRecord_;
+    const Owned<BaseDictionary> briefingRecord_; // these three may be null
+    const Owned<BaseDictionary> plan_;
+    const Owned<BaseDictionary> conditions_;
+};
+
+// What a briefing says, section by section, in the order that the site wants (BriefingSectionsTable.cpp). The
+// briefing may be null.
+NN<BaseArray> briefingSectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing,
+                                    BriefingTexts::Units units);
+// "07:45", as clocks at the site show it.
+std::string briefingClockTime(const PN<BaseDictionary>& briefing, double time, TextView pattern);

@@ -1,0 +1,65 @@
+#include "Briefings/DiveBriefingToPDF.h"
+#include "Briefings/DiveBriefingsTarget.h"
+
+namespace {
+BriefingTexts::Units unitsOf(const ApiHandlerContext& context) {
+    const PN<BaseString> units = BaseDictionary::stringForKey(context.parameters, "units");
+    return BriefingTexts::Units(units && units->text() == "imperial");
+}
+
+// The text of a table's section with one cell; null when there is none.
+PN<BaseObject> firstCell(const PN<BaseDictionary>& section, KeyRef key) {
+    const PN<BaseArray> rows = BaseDictionary::arrayForKey(section, key);
+    return asBaseString(BaseArray::objectAtIndex(asBaseArray(BaseArray::objectAtIndex(rows, 0)), 0));
+}
+
+NN<BaseArray> figuresOf(const NN<BaseDictionary>& content) {
+    const PN<BaseDictionary> table = BaseDictionary::dictionaryForKey(content, "key-figures");
+    const auto figures = makeObject<BaseArray>();
+    for (const auto& row : BaseArray::items(
+             BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(table, "sections"), "figures")))
+        for (const auto& figure : BaseArray::dictionaries(asBaseArray(row)))
+            if (!BaseDictionary::stringForKey(figure, "title")->text().empty()) // else it only fills the row
+                figures->addObject(figure);
+    return figures;
+}
+
+NN<BaseDictionary> digestOf(const NN<BaseDictionary>& section) {
+    const auto texts = makeObject<BaseArray>();
+    for (const auto& row : BaseArray::items(BaseDictionary::arrayForKey(section, "text")))
+        texts->addObject(BaseArray::objectAtIndex(asBaseArray(row), 0));
+    const PN<BaseArray> items = BaseDictionary::arrayForKey(section, "item");
+    return BaseDictionary::dictionaryWithKeysAndValues({
+        {"id", BaseDictionary::objectForKey(section, "section_id")},
+        {"title", firstCell(section, "title")},
+        {"items", items ? items.nonNull() : NN<BaseArray>(makeObject<BaseArray>())},
+        {"texts", texts},
+        {"group", firstCell(section, "group")},
+    });
+}
+
+// The briefing as the host shows it, with the same words as on paper.
+void present(ApiHandlerContext& context, const BriefingLibrary& library) {
+    const PN<BaseString> id = BaseDictionary::stringForKey(context.parameters, "briefing_id");
+    const PN<DiveBriefing> briefing = library.readBriefing(id);
+    const PN<SiteBriefing> site = briefing ? briefing->site() : nullptr;
+    const PN<BaseString> folder = site ? library.briefingImagesDirectory(id) : nullptr;
+    if (!folder)
+        return context.rejectParameters();
+    const NN<BaseDictionary> content = DiveBriefingToPDF(site.nonNull(), briefing, folder.nonNull(),
+                                                         DiveBriefingToPDF::Layout::Page, unitsOf(context))
+                                           .makeContent();
+    const auto sections = makeObject<BaseArray>();
+    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(
+             BaseDictionary::dictionaryForKey(content, "sections-table"), "sections")))
+        sections->addObject(digestOf(section));
+    context.answer->setObjectsForKeys({{"title", BaseDictionary::objectForKey(content, "b-title")},
+                                       {"subtitle", BaseDictionary::objectForKey(content, "c-subtitle")},
+                                       {"key_figures", figuresOf(content)},
+                                       {"sections", sections}});
+}
+} // namespace
+
+void DiveBriefingsTarget::addDocumentVerbs() {
+    addAPI("presentation"_S, [this](ApiHandlerContext& context) { present(context, *library_); });
+}

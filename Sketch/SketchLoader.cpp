@@ -138,6 +138,7 @@ void SketchScene::loadSketch() {
     content_.lowestElevation =
         -content_.bottomDepth - std::max(1.0, (content_.bottomDepth + content_.highestElevation) * 0.08);
 
+    indexDepthAreas();
     for (SketchObject& object : content_.objects)
         if (std::isnan(object.depth))
             object.depth = groundDepth(object.point);
@@ -190,61 +191,4 @@ void SketchScene::loadSeabed() {
         const auto variation = static_cast<uint32_t>(BaseDictionary::intForKey(sketch_, "bottom_seed"));
         seabed.fillNature(variation * 2654435761U ^ options_.seed, isTemperate(sketch()));
     }
-}
-
-// Queries
-
-double SketchScene::groundDepth(PlanPoint point) const {
-    if (content_.hasSeabed())
-        return content_.seabed.depthAt(point.x, point.y);
-    const auto area = std::find_if(
-        content_.depthAreas.rbegin(), content_.depthAreas.rend(),
-        [&](const SketchArea& candidate) { return pointInBoundedPolygon(candidate.outline, point); });
-    return area != content_.depthAreas.rend() ? area->depth : content_.bottomDepth;
-}
-
-double SketchScene::surfaceElevation(PlanPoint point) const {
-    double elevation = groundElevation(point);
-    for (const ObjectTop& top : content_.objectTops)
-        if (top.elevation > elevation && pointInBoundedPolygon(top.outline, point))
-            elevation = top.elevation;
-    return elevation;
-}
-
-int32_t SketchScene::levelIndex(double elevation) const {
-    const std::vector<double>& levels = content_.depthLevels;
-    const auto above = std::upper_bound(levels.begin(), levels.end(), elevation + 1e-6);
-    return static_cast<int32_t>(std::max<std::ptrdiff_t>(above - levels.begin() - 1, 0));
-}
-
-std::vector<LevelSlice> SketchScene::levelSlices(double lowest, double highest) const {
-    const std::vector<double>& levels = content_.depthLevels;
-    auto next = std::upper_bound(levels.begin(), levels.end(), lowest);
-    std::vector<LevelSlice> slices;
-    for (double lower = lowest; lower < highest;) {
-        const double upper = next == levels.end() ? highest : std::min(*next++, highest);
-        if (upper - lower > 1e-6)
-            slices.push_back({lower, upper, levelIndex(lower)});
-        lower = upper;
-    }
-    return slices;
-}
-
-std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
-    const auto at = [](PlanPoint point, double elevation) { return ScenePoint{point.x, point.y, elevation}; };
-    for (const SketchMark& mark : content_.marks)
-        if (mark.type != SketchMarkType::Label && mark.id == id)
-            return at(mark.point, mark.hasDepth() ? -mark.depth : surfaceElevation(mark.point));
-    for (const SketchLine& line : content_.lines)
-        if (line.id == id) {
-            const PlanPoint middle = line.points[line.points.size() / 2];
-            return at(middle, line.hasDepth() ? -line.depth : groundElevation(middle));
-        }
-    for (const SketchObject& object : content_.objects)
-        if (object.id == id)
-            return at(object.point, object.height - object.depth);
-    for (const SketchArea& area : content_.depthAreas)
-        if (area.id == id)
-            return at(meanPoint(area.outline.ring()), -area.depth);
-    return std::nullopt;
 }

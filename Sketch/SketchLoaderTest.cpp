@@ -96,6 +96,7 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
     const SketchScene scene = load(R"("bottom": 30, "items": [
         {"type": "area", "id": "a", "depth": 5, "points": [[0, 0], [60, 0], [60, 60], [0, 60]]},
         {"type": "area", "id": "b", "depth": 12, "points": [[40, 0], [90, 0], [90, 60], [40, 60]]},
+        {"type": "area", "depth": 9, "points": [[-50, -50], [-10, -50], [-10, -10], [-50, -10]]},
         {"type": "object", "id": "o", "point": [50, 10], "height": 3},
         {"type": "object", "id": "deep", "point": [99, 99], "depth": 7},
         {"type": "wall", "id": "w", "points": [[10, 10], [50, 30], [99, 99]]},
@@ -103,6 +104,7 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
     EXPECT_EQ(scene.groundDepth({10, 10}), 5);
     EXPECT_EQ(scene.groundDepth({50, 10}), 12); // the later area lies on top
     EXPECT_EQ(scene.groundDepth({99, 99}), 30);
+    EXPECT_EQ(scene.groundDepth({-20, -20}), 9); // also beside the frame
     EXPECT_EQ(scene.content().objects[0].depth, 12);
     EXPECT_EQ(scene.content().objects[1].depth, 7);
 

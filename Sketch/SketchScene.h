@@ -158,6 +158,7 @@ public:
     const PN<BaseDictionary>& settingsWith(KeyRef key) const;
 
     // Depths and elevations
+    const SketchArea* depthAreaAt(PlanPoint point) const; // the topmost area with a depth; null outside
     double groundDepth(PlanPoint point) const; // of the relief, else of the topmost area with a depth
     double groundElevation(PlanPoint point) const { return -groundDepth(point); }
     double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
@@ -236,6 +237,7 @@ private:
     void readFrame();
     void loadSeabed();
     void loadSketch();      // SketchLoader.cpp
+    void indexDepthAreas(); // SketchGround.cpp
     void buildDepthBands(); // DepthBands.cpp
     void buildAreaBands();
 
@@ -244,6 +246,7 @@ private:
     const Owned<BaseDictionary> renderOptions_;
     SketchOptions options_;
     SketchContent content_;
+    std::vector<std::vector<uint32_t>> areasByTile_; // places in depthAreas, see SketchGround.cpp
     SketchCamera camera_;
 
     std::vector<SketchPrimitive> primitives_;

@@ -75,10 +75,7 @@ private:
         if (content_.hasSeabed()) {
             group.kind = seabedNatureName(content_.seabed.natureAt(point.x, point.y))->text();
         } else {
-            const auto area = std::find_if(
-                content_.depthAreas.rbegin(), content_.depthAreas.rend(),
-                [&](const SketchArea& one) { return pointInBoundedPolygon(one.outline, point); });
-            if (area != content_.depthAreas.rend())
+            if (const SketchArea* area = scene_.depthAreaAt(point))
                 group.kind = area->kind;
             if (group.kind.empty() && !content_.backgroundFile.empty())
                 return group;

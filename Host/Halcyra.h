@@ -26,6 +26,10 @@ extern "C" {
 HALCYRA_EXPORT void hcStart(const char* storageRoot);
 
 // Runs what waits for the main thread: message callbacks and the ends of background work.
+//
+// While dives are downloaded, call it every few milliseconds: each packet for the dive computer waits for it.
+// With a call every 50 ms a log of 100 kB takes up to 20 s longer than it must, and after 3 s without an
+// answer the download ends.
 HALCYRA_EXPORT void hcRunEventLoopOnce(void);
 
 // Requests

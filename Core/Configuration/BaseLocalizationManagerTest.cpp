@@ -92,6 +92,9 @@ std::set<std::string> keysInCode() {
 
 TEST(BaseLocalizationManager, theTablesOfAllLanguagesFitTogether) {
     BaseAutoreleasePool pool;
+    // Courses, licences and the briefings of agencies
+    static const std::regex properNames(
+        "BRIEFING_VOC_CERTIFICATIONS_.*_TEXT|BRIEFING_VOC_LICENCES_CC_.*|BRIEFING_PRESET_(BSAC|GUE)");
     const Table english = tableOf("en");
     ASSERT_FALSE(english.empty());
     for (const char* const language : languages) {
@@ -109,8 +112,9 @@ TEST(BaseLocalizationManager, theTablesOfAllLanguagesFitTogether) {
             EXPECT_FALSE(text.empty());
             EXPECT_EQ(placeholders(text), placeholders(englishText));
             EXPECT_EQ(text.ends_with(' '), englishText.ends_with(' ')); // what follows joins without a blank
-            // Abbreviations and single words may be the same in several languages, phrases are not.
-            if (std::string_view(language) != "en" && englishText.find(' ') < englishText.size() - 1) {
+            // Abbreviations, single words and names may be the same in several languages, phrases are not.
+            if (std::string_view(language) != "en" && englishText.find(' ') < englishText.size() - 1 &&
+                !std::regex_match(key, properNames)) {
                 EXPECT_NE(text, englishText);
             }
         }

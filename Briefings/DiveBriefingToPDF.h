@@ -16,6 +16,12 @@ public:
     // What is missing is left out.
     NN<BaseDictionary> makeContent() const;
 
+    // Fills a layout (Resources/Templates) and writes the document under a free name in the folder. Answers
+    // its path for the host; null, with a line in the log, when that fails. The logo, which may be null,
+    // replaces that of the layout.
+    PN<BaseString> renderPDF(const NN<BaseString>& templatePath, const NN<BaseString>& destinationFolder,
+                             const PN<BaseString>& logoPath) const;
+
 private:
     // BriefingContent.cpp
     std::string subtitle() const;

@@ -1,5 +1,7 @@
 #include "Briefings/DiveBriefingToPDF.h"
 #include "Briefings/DiveBriefingsTarget.h"
+#include "Briefings/DiveCentre.h"
+#include "Core/IO/BaseFile.h"
 
 namespace {
 BriefingTexts::Units unitsOf(const ApiHandlerContext& context) {
@@ -58,8 +60,44 @@ void present(ApiHandlerContext& context, const BriefingLibrary& library) {
                                        {"key_figures", figuresOf(content)},
                                        {"sections", sections}});
 }
+
+// The logo of the dive centre, if it is there.
+PN<BaseString> logoPathOf(const BriefingLibrary& library) {
+    const PN<BaseString> name = BaseStringArray::objectAtIndex(centreImageNames(library.readCentre()), 0);
+    const PN<BaseString> folder = name ? library.centreImagesDirectory() : nullptr;
+    const PN<BaseString> path =
+        folder ? PN<BaseString>(folder->stringByAppendingPathComponent(name.nonNull())) : nullptr;
+    return BaseFile::isFileAtPath(path) ? path : nullptr;
+}
+
+void renderPDF(ApiHandlerContext& context, const BriefingLibrary& library) {
+    const auto text = [&](KeyRef key) { return BaseDictionary::stringForKey(context.parameters, key); };
+    const PN<BaseString> layout = text("layout"), templatePath = text("template"),
+                         briefingId = text("briefing_id");
+    const PN<DiveBriefing> briefing = library.readBriefing(briefingId);
+    const PN<SiteBriefing> site = briefing     ? briefing->site()
+                                  : briefingId ? PN<SiteBriefing>()
+                                               : library.readSite(text("site_id"));
+    const PN<BaseString> images = !site      ? PN<BaseString>()
+                                  : briefing ? library.briefingImagesDirectory(briefingId)
+                                             : library.siteImagesDirectory(site->id());
+    const PN<BaseString> given = text("destination");
+    const PN<BaseString> destination = given ? given : BaseFile::createPrivateTemporaryFolder();
+    if (!templatePath || !images || !destination)
+        return context.rejectParameters();
+    const DiveBriefingToPDF document(site.nonNull(), briefing, images.nonNull(),
+                                     layout && layout->text() == "slate" ? DiveBriefingToPDF::Layout::Slate
+                                                                         : DiveBriefingToPDF::Layout::Page,
+                                     unitsOf(context));
+    const PN<BaseString> path =
+        document.renderPDF(templatePath.nonNull(), destination.nonNull(), logoPathOf(library));
+    if (!path)
+        return context.rejectParameters();
+    context.answer->setObjectForKey(path, "path");
+}
 } // namespace
 
 void DiveBriefingsTarget::addDocumentVerbs() {
+    addAPI("render_pdf"_S, [this](ApiHandlerContext& context) { renderPDF(context, *library_); });
     addAPI("presentation"_S, [this](ApiHandlerContext& context) { present(context, *library_); });
 }

@@ -2,6 +2,7 @@
 #include "Briefings/BriefingVocabulary.h"
 #include "Briefings/DiveBriefingsTarget.h"
 #include "Briefings/DiveCentre.h"
+#include "Briefings/ExampleSites.h"
 
 namespace {
 PN<BaseString> textFor(const ApiHandlerContext& context, KeyRef key) {
@@ -88,6 +89,22 @@ void DiveBriefingsTarget::addSiteVerbs() {
     addAPI("delete_site"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> id = textFor(context, "id");
         reportDidChange(context, id && library.deleteSite(id.nonNull()) ? id : nullptr);
+    });
+    addAPI("example_sites"_S,
+           [](ApiHandlerContext& context) { context.answer->setObjectForKey(listExampleSites(), "sites"); });
+    addAPI("copy_example"_S, [&library](ApiHandlerContext& context) {
+        const PN<BaseDictionary> example = makeExampleSite(textFor(context, "id"));
+        if (!example)
+            return context.rejectParameters();
+        applyCentreDefaults(library.readCentre(), example.nonNull());
+        const auto errors = makeObject<BaseDictionary>();
+        const PN<SiteBriefing> site = library.readSite(library.saveSite(example.nonNull(), errors));
+        if (!site) {
+            context.answer->setObjectForKey(errors, "errors");
+            return;
+        }
+        context.answer->setObjectForKey(site->record(), "site");
+        notifyDidChange();
     });
     addAPI("export_sites"_S, [&library](ApiHandlerContext& context) {
         const auto ids = makeObject<BaseStringArray>();

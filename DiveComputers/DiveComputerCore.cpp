@@ -23,7 +23,10 @@ NN<BaseDictionary> DiveComputerCore::copyBackingDictionary() const {
 
 void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
     setupDictionary_ = copyOf(*dictionary);
+    const double surfacePressure = setup_.water.surfacePressure;
     setup_ = LiveSetup(setupDictionary_);
+    if (dive_) // the air does not change above a diver, and with less of it he would take up less gas
+        setup_.water.surfacePressure = surfacePressure;
     if (!dive_) {
         gasIndex_ = setup_.startGas;
         setPoint_ = setup_.startSetPoint;
@@ -129,6 +132,7 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
             finishDive(std::max(lastSample_, dive_->getLastSampleTime()));
         diveEventSince_ = 0;
     }
+    const double lastDepth = lastKnownDepth_;
     readDepth(time, depth);
     if (!std::isnan(temperature))
         lastTemperature_ = temperature;
@@ -137,7 +141,7 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
     if (dive_ || std::isfinite(depth)) // what has no depth says nothing about the start of a dive
         addToRecent({time, depth_});
     if (!dive_ && std::isfinite(depth))
-        detectStart(time);
+        detectStart(time, lastDepth);
     if (!dive_)
         return updateSurface(time);
 
@@ -192,14 +196,19 @@ const char* DiveComputerCore::phase() const {
 
 // The dive in progress
 
-void DiveComputerCore::detectStart(double time) {
-    constexpr double shallowest = 1.2, shortest = 10;
+void DiveComputerCore::detectStart(double time, double lastDepth) {
+    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10, longestGap = 60;
     if (depth_ < shallowest)
         diveEventSince_ = 0;
     else if (diveEventSince_ == 0)
         diveEventSince_ = time;
-    else if (time - diveEventSince_ >= shortest)
+    else if (time - diveEventSince_ >= shortest) {
         startDive(diveEventSince_);
+        // Without readings in between he may have been at the first depth all the time.
+        if (time - dive_->getStart() > longestGap)
+            dive_->addSample(lastDepth, absolutePressureAtDepth(lastDepth, setup_.water),
+                             dive_->getStart() + 1, lastTemperature_, CurrentDive::Stops::Keep);
+    }
 }
 
 void DiveComputerCore::detectEnd(double time) {

@@ -69,7 +69,7 @@ private:
 
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
-    void detectStart(double time);
+    void detectStart(double time, double lastDepth);
     void detectEnd(double time);
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);

@@ -73,7 +73,7 @@ TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
         {R"({"gf_low": 30, "surface_pressure": 900, "sensor_max_depth": 0})", 0.3, 90000, 40},
         {R"({"gf_low": 1.5, "surface_pressure": 0, "sensor_max_depth": -1})", 0.4, 101325, 40},
         {R"({"gf_low": 0, "surface_pressure": 5, "sensor_max_depth": "60"})", 0.4, 101325, 40},
-        {R"({"gf_low": 1000, "surface_pressure": 101325})", 0.4, 101325, 40},
+        {R"({"gf_low": 1000, "surface_pressure": 101325, "sensor_max_depth": 1})", 0.4, 101325, 40},
     };
     for (const auto& row : rows) {
         const LiveSetup read = setup(row.given);
@@ -266,6 +266,30 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     BaseDictionary::dictionaryForKey(state, "dive")->setObjectForKey("1|2", "tissues_at_end");
     ASSERT_TRUE(host->restoreState(state));
     EXPECT_FALSE(host->isDiving());
+}
+
+TEST(DiveComputerCore, neitherLostReadingsNorANewSetupHideStops) {
+    BaseAutoreleasePool pool;
+    const struct {
+        const char* name;
+        double firstMinute;   // with readings; then there are none until the last one
+        const char* newSetup; // after it
+        double lastDepth, timeToSurface;
+    } rows[] = {
+        {"all readings", 25, "{}", 35, 24 * minute},
+        {"only the first one", 0, "{}", 6, 15 * minute},
+        {"a mountain's air in mid-dive", 5, R"({"surface_pressure": 0.5})", 35, 24 * minute},
+    };
+    for (const auto& row : rows) {
+        Host host("{}");
+        host.sample(0, 35);
+        host.goTo(35, row.firstMinute * minute);
+        host->setup(parsed(row.newSetup));
+        host.sample(25 * minute + 10, row.lastDepth);
+        EXPECT_GE(host.read("tts"), row.timeToSurface) << row.name;
+        host.restart();
+        EXPECT_GE(host.read("tts"), row.timeToSurface) << row.name;
+    }
 }
 
 TEST(DiveComputerCore, aDiveWithoutReadingsOvernightIsOver) {

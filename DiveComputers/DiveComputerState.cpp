@@ -135,6 +135,7 @@ void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<Ba
         return;
     }
     dive_ = std::move(dive);
+    setup_.water.surfacePressure = setup.water.surfacePressure;
     applySetup();
     dive_->refresh();
 }

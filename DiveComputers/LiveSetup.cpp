@@ -50,8 +50,11 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
         bar /= millibar;
     if (bar >= lowestBar && bar <= highestBar)
         water.surfacePressure = bar * pascal;
-    sensorMaxDepth = positive("sensor_max_depth", sensorMaxDepth);
-    utcOffset = BaseDictionary::numberForKey(dictionary, "utc_offset", 0);
+    if (number("sensor_max_depth") > diveDepth) // else no dive would ever begin
+        sensorMaxDepth = number("sensor_max_depth");
+    constexpr double day = 24 * 3600;
+    if (std::abs(number("utc_offset")) <= day) // else the log could not place the dive
+        utcOffset = number("utc_offset");
     startGas = startGasOf(*gases, std::trunc(BaseDictionary::numberForKey(dictionary, "start_gas", -1)));
     startSetPoint = setPoint(dictionary, "setpoint", setPointLow);
 }

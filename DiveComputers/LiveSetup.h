@@ -27,6 +27,8 @@ struct LiveSetup {
     static PN<GasBlend> gasFromDictionary(const PN<BaseDictionary>& dictionary);
     // A loop holds nothing outside of these.
     static bool isSetPoint(double bar) { return bar > 0.2 && bar < 2; }
+    // Who stays below it is diving.
+    static constexpr double diveDepth = 1.2;
     static double gradientFactor(double value, double defaultValue);
 
     bool isClosedCircuit = false;

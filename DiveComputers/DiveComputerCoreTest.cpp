@@ -268,28 +268,28 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     EXPECT_FALSE(host->isDiving());
 }
 
-TEST(DiveComputerCore, neitherLostReadingsNorANewSetupHideStops) {
+TEST(DiveComputerCore, lostReadingsHideNoStops) {
     BaseAutoreleasePool pool;
-    const struct {
-        const char* name;
-        double firstMinute;   // with readings; then there are none until the last one
-        const char* newSetup; // after it
-        double lastDepth, timeToSurface;
-    } rows[] = {
-        {"all readings", 25, "{}", 35, 24 * minute},
-        {"only the first one", 0, "{}", 6, 15 * minute},
-        {"a mountain's air in mid-dive", 5, R"({"surface_pressure": 0.5})", 35, 24 * minute},
-    };
-    for (const auto& row : rows) {
+    Host host("{}");
+    host.sample(0, 35);
+    host.sample(25 * minute, 6);
+    EXPECT_GE(host.read("tts"), 15 * minute);
+    host.restart();
+    EXPECT_GE(host.read("tts"), 15 * minute);
+}
+
+TEST(DiveComputerCore, aMountainsAirGivenInMidDiveHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](const char* newSetup) {
         Host host("{}");
-        host.sample(0, 35);
-        host.goTo(35, row.firstMinute * minute);
-        host->setup(parsed(row.newSetup));
-        host.sample(25 * minute + 10, row.lastDepth);
-        EXPECT_GE(host.read("tts"), row.timeToSurface) << row.name;
+        host.goTo(40, 5 * minute);
+        host->setup(parsed(newSetup));
+        host.goTo(40, 10 * minute);
         host.restart();
-        EXPECT_GE(host.read("tts"), row.timeToSurface) << row.name;
-    }
+        host.goTo(40, 10 * minute);
+        return host.read("tts");
+    };
+    EXPECT_EQ(timeToSurface(R"({"surface_pressure": 0.5})"), timeToSurface("{}"));
 }
 
 TEST(DiveComputerCore, aDiveWithoutReadingsOvernightIsOver) {

@@ -278,6 +278,18 @@ TEST(DiveComputerCore, lostReadingsHideNoStops) {
     EXPECT_GE(host.read("tts"), 15 * minute);
 }
 
+TEST(DiveComputerCore, aDepthThatHardlyChangesOverLostReadingsHidesNoStops) {
+    BaseAutoreleasePool pool;
+    Host host;
+    host.goTo(35, 120);
+    host.goTo(35, 25 * minute);
+    for (const double creep : {1e-9, 0.0, -1e-9}) { // as a smoothed depth has it
+        const double before = host.read("tts");
+        host.sample(host.time() + 5 * minute, 35 + creep);
+        EXPECT_GT(host.read("tts"), before) << creep;
+    }
+}
+
 TEST(DiveComputerCore, aMountainsAirGivenInMidDiveHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](const char* newSetup) {

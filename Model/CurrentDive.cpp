@@ -91,10 +91,14 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
     if (!(gap > longestGap) || !(depth >= shallowest) || !(ambientPressure_ > 0))
         return;
-    if (change < 0 && -change / ascent < gap)
-        loadTissues(depth_, ambientPressure_, time + change / ascent);
-    else if (change > 0 && change / fastestDescent < gap)
-        loadTissues(depth, ambientPressure, lastSampleTime_ + change / fastestDescent);
+    const bool isHigher = change < 0;
+    const double end = isHigher ? time + change / ascent : lastSampleTime_ + change / fastestDescent;
+    if (!(end > lastSampleTime_ && end < time)) // also when the way is so short that it takes no time
+        return;
+    if (isHigher)
+        loadTissues(depth_, ambientPressure_, end);
+    else
+        loadTissues(depth, ambientPressure, end);
 }
 
 void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {

@@ -28,6 +28,8 @@ public:
     bool setMode(bool isOnLoop);
     bool setSetpoint(double setPoint);
 
+    // What a host may give for the time of a reading: in ms instead of s any time would be later.
+    static bool isTime(double seconds) { return seconds >= 0 && seconds < 1e11; }
     // Readings. One that is older than the latest is ignored. Without a depth (NaN), or beyond the sensor,
     // the diver counts as being at the sensor's limit, or where he was if that is deeper.
     void registerSample(double time, double depth, double temperature);

@@ -258,10 +258,16 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
                               {"alarms", parsed(R"({"ceiling": 5, "unknown": {}, "cns": {}})")},
                               {"gas_index", -3},
                               {"setpoint", "much"},
+                              {"last_sample", 1e300},
+                              {"last_model", 1e300},
                               {"last_log", BaseArray::arrayWithObjects({})}});
+    BaseDictionary::dictionaryForKey(state, "dive")
+        ->setObjectsForKeys({{"ambient_pressure", 1e300}, {"pressure", 0}});
     ASSERT_TRUE(host->restoreState(state));
     EXPECT_TRUE(host->isDiving());
     host.goTo(20, 60);
+    EXPECT_EQ(host.read("depth"), 20);
+    EXPECT_NEAR(host.read("tts"), 2 * minute, 10);
     EXPECT_TRUE(host->endDive());
     BaseDictionary::dictionaryForKey(state, "dive")->setObjectForKey("1|2", "tissues_at_end");
     ASSERT_TRUE(host->restoreState(state));

@@ -82,12 +82,15 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     setPointMin_ = setPoint("setpoint_min", setPoint_);
     setPointMax_ = setPoint("setpoint_max", setPoint_);
 
-    diveEventSince_ = number("dive_event_since");
     lastSample_ = number("last_sample");
-    lastModelUpdate_ = number("last_model");
+    if (!isTime(lastSample_)) // it would hide every reading to come
+        lastSample_ = 0;
+    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample_); };
+    diveEventSince_ = time("dive_event_since");
+    lastModelUpdate_ = time("last_model");
     lastStops_ = 0;
-    lastLog_ = number("last_log");
-    sensorLimitSince_ = number("sensor_limit_since");
+    lastLog_ = time("last_log");
+    sensorLimitSince_ = time("sensor_limit_since");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
     depthTimeSum_ = number("depth_time_sum");

@@ -189,10 +189,12 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     deepestFirstStop_ = std::clamp(number("gf_anchor", 0, Dimension::distance), 0.0, deepest);
     depth_ = std::clamp(number("depth", 0, Dimension::distance), 0.0, deepest);
     lastSampleTime_ = number("last_sample", getEnd(), Dimension::time);
-    ambientPressure_ =
-        BaseArray::count(samples_)
-            ? number("ambient_pressure", absolutePressureAtDepth(depth_, water_), Dimension::pressure)
-            : 0;
+    ambientPressure_ = 0;
+    if (lastSampleTime_ > start_) {
+        ambientPressure_ = number("ambient_pressure", 0, Dimension::pressure);
+        if (!(ambientPressure_ > 0 && ambientPressure_ <= absolutePressureAtDepth(deepest, water_)))
+            ambientPressure_ = absolutePressureAtDepth(depth_, water_);
+    }
     updateCeiling();
     return true;
 }

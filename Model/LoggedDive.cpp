@@ -43,6 +43,8 @@ bool LoggedDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     water_.type = storedLogValue(BaseDictionary::objectForKey(dictionary, "water"), WaterType::Salt1030);
     altitude_ = number("altitude", 0, Dimension::distance);
     water_.surfacePressure = number("pressure", standardAtmosphere, Dimension::pressure);
+    if (!(water_.surfacePressure > 0 && water_.surfacePressure < 2 * standardAtmosphere)) // damaged
+        water_.surfacePressure = standardAtmosphere;
     gradientFactors_ = {number("gf_low", 0, Dimension::scalar), number("gf_hi", 0, Dimension::scalar)};
     cnsStart_ = number("CNS_start", 0, Dimension::scalar);
     cnsEnd_ = number("CNS_end", 0, Dimension::scalar);

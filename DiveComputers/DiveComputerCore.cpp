@@ -115,6 +115,8 @@ bool DiveComputerCore::setSetpoint(double setPoint) {
 
 void DiveComputerCore::finishControl() {
     applySetup();
+    if (dive_)
+        dive_->refresh(); // what he has just done may make his way up much longer
     lastStops_ = 0;
     if (dive_ && lastModelUpdate_ > 0)
         logSample(lastSample_);

@@ -242,6 +242,19 @@ TEST(DiveComputerCore, aRestoredDiverReadsHisStopsAtOnce) {
     EXPECT_EQ(stopsOf(), before);
 }
 
+TEST(DiveComputerCore, whoLeavesTheLoopReadsHisStopsAtOnce) {
+    BaseAutoreleasePool pool;
+    Host host(rebreather);
+    host.goTo(55, 180);
+    host.goTo(55, 20 * minute);
+    const double onLoop = host.read("tts");
+    ASSERT_TRUE(host->setMode(false));
+    const double atOnce = host.read("tts");
+    EXPECT_GT(atOnce, onLoop + minute);
+    host.sample(host.time() + 1, 55);
+    EXPECT_NEAR(host.read("tts"), atOnce, minute);
+}
+
 TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     BaseAutoreleasePool pool;
     Host host;

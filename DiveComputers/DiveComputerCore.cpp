@@ -67,9 +67,13 @@ NN<GasBlends> DiveComputerCore::diveGases() const {
 
 // Controls
 
-bool DiveComputerCore::switchGas(uint32_t index) {
+bool DiveComputerCore::isActiveGas(uint32_t index) const {
     const PN<GasBlend> gas = GasBlends::objectAtIndex(setup_.gases, index);
-    if (!gas || !gas->isActive())
+    return gas && gas->isActive();
+}
+
+bool DiveComputerCore::switchGas(uint32_t index) {
+    if (!isActiveGas(index))
         return false;
     gasIndex_ = index;
     if (setup_.isClosedCircuit) {
@@ -85,12 +89,8 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
         return false;
     if (!isOnLoop) {
         uint32_t index = gasIndex_;
-        const auto isActive = [&] {
-            const PN<GasBlend> gas = GasBlends::objectAtIndex(setup_.gases, index);
-            return gas && gas->isActive();
-        };
-        if (!isActive())
-            for (index = 0; !isActive(); ++index)
+        if (!isActiveGas(index))
+            for (index = 0; !isActiveGas(index); ++index)
                 if (index >= BaseArray::count(setup_.gases))
                     return false;
         gasIndex_ = index;
@@ -243,6 +243,7 @@ Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& set
 void DiveComputerCore::startDive(double start) {
     dive_ = makeDive(start, setup_);
     diveSetup_ = setupDictionary_;
+    diveGasIndex_ = gasIndex_;
     isOnLoop_ = setup_.isClosedCircuit;
     isBailoutUsed_ = hadStop_ = false;
     setPointMin_ = setPointMax_ = setPoint_;

@@ -64,6 +64,7 @@ private:
 
     bool isOnLoop() const { return setup_.isClosedCircuit && isOnLoop_; }
     PN<GasBlend> currentGas() const { return GasBlends::objectAtIndex(setup_.gases, gasIndex_); }
+    bool isActiveGas(uint32_t index) const;
     void readSetup(const NN<BaseDictionary>& dictionary);
     void applySetup();
     NN<GasBlends> diveGases() const;
@@ -120,6 +121,7 @@ private:
     // The dive in progress; null at the surface
     Owned<CurrentDive> dive_;
     Owned<BaseDictionary> diveSetup_; // with which it began
+    uint32_t diveGasIndex_ = 0;       // likewise; the next dive begins with it, too
     double lastModelUpdate_ = 0;
     double lastStops_ = 0; // when the stops were computed; 0: at the next reading
     double lastLog_ = 0;

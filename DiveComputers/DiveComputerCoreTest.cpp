@@ -395,3 +395,22 @@ TEST(DiveComputerCore, controlsThatCannotBeDoneChangeNothing) {
     EXPECT_TRUE(loop->setSetpoint(1.99));
     EXPECT_EQ(BaseDictionary::stringForKey(loop.screen(), "mode")->text(), "ccr");
 }
+
+TEST(DiveComputerCore, theNextDiveBeginsOnTheGasThatThisOneBeganOn) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"gases": [{"oxygen": 1}, {"oxygen": 0.21}, {"oxygen": 0.5}]})");
+    const auto gas = [&] {
+        return numberOf(BaseDictionary::dictionaryForKey(host.screen(), "gas"), "index");
+    };
+    ASSERT_TRUE(host->switchGas(1)); // chosen at the surface
+    host.goTo(40, 120);
+    host.goTo(40, 20 * minute);
+    host.goTo(9, 3 * minute);
+    ASSERT_TRUE(host->switchGas(2));
+    host.restart();
+    host.goTo(0, minute);
+    EXPECT_EQ(gas(), 2);
+    host.goTo(0, 2 * minute);
+    EXPECT_FALSE(host->isDiving());
+    EXPECT_EQ(gas(), 1);
+}

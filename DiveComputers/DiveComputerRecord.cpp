@@ -44,6 +44,8 @@ void DiveComputerCore::finishDive(double end) {
     alarms_.clear();
     logSamples_ = makeObject<BaseArray>();
     isOnLoop_ = setup_.isClosedCircuit;
+    // Who ended on a rich gas begins the next dive on another, which loads him with more nitrogen.
+    gasIndex_ = isActiveGas(diveGasIndex_) ? diveGasIndex_ : setup_.startGas;
     diveEventSince_ = lastSurfaceUpdate_ = 0;
     updateSurface(std::max(end, lastSample_));
 }

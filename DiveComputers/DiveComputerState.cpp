@@ -46,8 +46,9 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
     state->setDoubleForKey(celsius(lowestTemperature_), "min_temperature");
     state->setDoubleForKey(celsius(bottomTemperature_), "bottom_temperature");
     if (dive_)
-        state->setObjectsForKeys(
-            {{"dive", dive_->encodeToDictionary().nonNull()}, {"dive_setup", copyOf(*diveSetup_)}});
+        state->setObjectsForKeys({{"dive", dive_->encodeToDictionary().nonNull()},
+                                  {"dive_setup", copyOf(*diveSetup_)},
+                                  {"dive_gas_index", diveGasIndex_}});
     if (previousDive_)
         state->setObjectForKey(previousDive_->encodeToDictionary().nonNull(), "previous_dive");
     return state;
@@ -75,7 +76,11 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     previousDive_ = hasPrevious ? std::move(previous) : nullptr;
 
     readSetup(setup.nonNull());
-    gasIndex_ = static_cast<uint32_t>(std::clamp(number("gas_index"), 0.0, 1e9));
+    const auto index = [&](KeyRef key, double defaultValue) {
+        return static_cast<uint32_t>(std::clamp(number(key, defaultValue), 0.0, 1e9));
+    };
+    gasIndex_ = index("gas_index", 0);
+    diveGasIndex_ = index("dive_gas_index", setup_.startGas);
     isOnLoop_ = flag("on_loop");
     setPoint_ = setPoint("setpoint", setup_.setPointLow);
     isBailoutUsed_ = flag("bailout_used");

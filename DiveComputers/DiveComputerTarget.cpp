@@ -1,6 +1,7 @@
 #include "DiveComputers/DiveComputerTarget.h"
 
 #include "Core/IO/StoragePaths.h"
+#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/PhysicalUnits.h"
 
 namespace {
@@ -59,10 +60,11 @@ void DiveComputerTarget::answerScreen(ApiHandlerContext& context) {
 void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
     constexpr double bar = 100000; // Pa
     const double time = number(context, "ts");
-    if (std::isnan(time))
+    if (!DiveComputerCore::isTime(time))
         return context.rejectParameters();
     double depth = number(context, "depth");
-    if (BaseDictionary::objectForKey(context.parameters, "pressure")) {
+    const PN<BaseObject> given = BaseDictionary::objectForKey(context.parameters, "pressure");
+    if (given && !asBaseNull(given)) {
         // A dead sensor must not put the diver at the surface.
         const double pressure = number(context, "pressure");
         depth = pressure > 0 ? core_->depthFromPressure(pressure * bar) : NAN;

@@ -57,23 +57,23 @@ CellRange SeabedLattice::stepsInGrid(PlanPoint a, PlanPoint b, uint32_t steps) c
 }
 
 std::vector<CellRange> SeabedLattice::cellsInside(const PlanPoints& outline) const {
-    // Where the outline crosses the lines through the centres of the rows: an even number of times each.
+    // Where the outline crosses the lines through the places of the rows: an even number of times each.
     std::vector<std::pair<uint32_t, double>> crossings;
     for (size_t at = 0; at < outline.size(); ++at) {
         const PlanPoint from = outline[at ? at - 1 : outline.size() - 1], to = outline[at];
         const CellRange crossedRows = rowsBetween(std::min(from.y, to.y), std::max(from.y, to.y));
         for (uint32_t row = crossedRows.begin; row < crossedRows.end; ++row) {
-            const double y = centerOf(row);
+            const double y = placeOfRow(row);
             if ((to.y > y) != (from.y > y))
                 crossings.emplace_back(row, (from.x - to.x) * (y - to.y) / (from.y - to.y) + to.x);
         }
     }
     std::sort(crossings.begin(), crossings.end());
 
-    // The first column whose centre isn't left of x.
+    // The first column whose place isn't left of x.
     const auto columnFrom = [this](double x) {
         auto column = static_cast<uint32_t>(std::clamp<double>(std::floor(x / cell), 0, columns));
-        while (column < columns && centerOf(column) < x)
+        while (column < columns && placeOfColumn(column) < x)
             ++column;
         return column;
     };
@@ -92,8 +92,8 @@ CellRange SeabedLattice::columnsNear(PlanPoint a, PlanPoint b, double reach, uin
     // Only the piece of the line that is within reach of the row in y can be within reach of its cells.
     double from = 0, to = 1; // fractions of the line
     if (const double height = b.y - a.y; height != 0) {
-        const double atBottom = (centerOf(row) - reach - a.y) / height;
-        const double atTop = (centerOf(row) + reach - a.y) / height;
+        const double atBottom = (placeOfRow(row) - reach - a.y) / height;
+        const double atTop = (placeOfRow(row) + reach - a.y) / height;
         from = std::clamp(std::min(atBottom, atTop), 0.0, 1.0);
         to = std::clamp(std::max(atBottom, atTop), 0.0, 1.0);
     }

@@ -20,6 +20,7 @@ struct SeabedLattice {
     double cell = 1;
     uint32_t columns = 0;
     uint32_t rows = 0;
+    PlanPoint frame{INFINITY, INFINITY}; // the far corner of the sketch's frame, which may cut the last cells
 
     bool isEmpty() const { return columns == 0 || rows == 0; }
     size_t cellCount() const { return size_t{columns} * rows; }
@@ -28,6 +29,14 @@ struct SeabedLattice {
     PlanPoint centerOfCell(size_t index) const {
         return {centerOf(static_cast<uint32_t>(index % columns)),
                 centerOf(static_cast<uint32_t>(index / columns))};
+    }
+    // Where a drawing has to reach a cell to shape it: at its centre. Nobody draws beyond the frame, so when
+    // the centre lies there, it is the middle of what the frame leaves of the cell.
+    double placeOfColumn(uint32_t column) const { return placeWithin(column, frame.x); }
+    double placeOfRow(uint32_t row) const { return placeWithin(row, frame.y); }
+    PlanPoint placeOfCell(size_t index) const {
+        return {placeOfColumn(static_cast<uint32_t>(index % columns)),
+                placeOfRow(static_cast<uint32_t>(index / columns))};
     }
 
     // The columns that lie between two values of x, and the rows between two of y, those at both ends
@@ -43,22 +52,26 @@ struct SeabedLattice {
     // may begin and end far outside.
     CellRange stepsInGrid(PlanPoint a, PlanPoint b, uint32_t steps) const;
 
-    // The cells whose centre lies inside a closed outline by the even-odd rule, as ranges of indexes in
+    // The cells whose place lies inside a closed outline by the even-odd rule, as ranges of indexes in
     // ascending order.
     std::vector<CellRange> cellsInside(const PlanPoints& outline) const;
-    // The cells whose centre lies within `reach` of the line from a to b, and some around them, in ascending
-    // order: visit(index, centre). The time depends on their number, not on the length of the line.
+    // The cells whose place lies within `reach` of the line from a to b, and some around them, in ascending
+    // order: visit(index, place). The time depends on their number, not on the length of the line.
     template <class Visit>
     void forEachCellNear(PlanPoint a, PlanPoint b, double reach, Visit visit) const {
         const CellRange visitedRows = rowsBetween(std::min(a.y, b.y) - reach, std::max(a.y, b.y) + reach);
         for (uint32_t row = visitedRows.begin; row < visitedRows.end; ++row) {
             const CellRange visitedColumns = columnsNear(a, b, reach, row);
             for (uint32_t column = visitedColumns.begin; column < visitedColumns.end; ++column)
-                visit(indexOf(column, row), PlanPoint{centerOf(column), centerOf(row)});
+                visit(indexOf(column, row), PlanPoint{placeOfColumn(column), placeOfRow(row)});
         }
     }
 
 private:
+    double placeWithin(uint32_t columnOrRow, double end) const {
+        const double start = columnOrRow * cell, center = centerOf(columnOrRow);
+        return center >= end && start < end ? (start + end) / 2 : center;
+    }
     CellRange columnsNear(PlanPoint a, PlanPoint b, double reach, uint32_t row) const;
 };
 

@@ -3,6 +3,7 @@
 #include "Core/IO/IOGzipFilter.h"
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseDictionary.h"
+#include "Sketch/SketchItems.h"
 
 #include <array>
 
@@ -79,6 +80,7 @@ std::optional<SeabedGrid> SeabedGrid::decode(const PN<BaseDictionary>& sketch) {
         return {};
     grid.columns = static_cast<uint32_t>(columnCount);
     grid.rows = static_cast<uint32_t>(rowCount);
+    grid.frame = sketchFrame(sketch);
     grid.step = std::clamp(number("step", 1), 0.5, 5.0);
     grid.look = valueNamed(text("look"), SeabedLook::Blocks);
 

@@ -170,8 +170,8 @@ void applySlope(SeabedGrid& grid, const PlanPoints& points, double depth, double
     const double dx = b.x - a.x, dy = b.y - a.y, squaredLength = dx * dx + dy * dy;
     if (!(squaredLength > 0))
         return;
-    grid.forEachCellNear(a, b, width / 2, [&](size_t index, PlanPoint center) {
-        const double x = center.x - a.x, y = center.y - a.y;
+    grid.forEachCellNear(a, b, width / 2, [&](size_t index, PlanPoint place) {
+        const double x = place.x - a.x, y = place.y - a.y;
         const double along = (x * dx + y * dy) / squaredLength;
         const double aside = std::abs(x * dy - y * dx) / std::sqrt(squaredLength);
         if (!(along >= 0 && along <= 1 && aside < width / 2))
@@ -189,7 +189,7 @@ void applySlope(SeabedGrid& grid, const PlanPoints& points, double depth, double
 void applyWall(SeabedGrid& grid, const std::vector<SketchPoint>& points, double reach) {
     const auto shapeWith = [&](size_t to, size_t index) {
         return WallSegment(points[to - 1], points[to])
-            .shape(grid.centerOfCell(index), grid.depths[index], reach);
+            .shape(grid.placeOfCell(index), grid.depths[index], reach);
     };
     NearestLines lines(grid, planPoints(points), reach);
     for (size_t to = 1; to < points.size(); ++to)
@@ -240,14 +240,13 @@ void applyRelief(SeabedGrid& grid, const PN<BaseDictionary>& item) {
 } // namespace
 
 SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double requestedCell) {
-    const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch, "frame");
-    const double width = std::clamp(number(frame, "width", 100), 1.0, 20000.0);
-    const double height = std::clamp(number(frame, "height", 100), 1.0, 20000.0);
+    const auto [width, height] = sketchFrame(sketch);
     const auto cellsFor = [](double length, double cellSize) {
         return static_cast<uint32_t>(
             std::clamp<double>(std::ceil(length / cellSize - 1e-9), 1, maximumCellsPerSide));
     };
     SeabedGrid grid;
+    grid.frame = {width, height};
     grid.cell =
         requestedCell > 0 ? std::clamp(requestedCell, 0.5, 100.0) : seabedCellForExtent(width, height);
     grid.cell = std::max(grid.cell, std::max(width, height) / maximumCellsPerSide);
@@ -272,8 +271,8 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
         const std::vector<SketchPoint> points = wallPoints(item);
         for (size_t at = 1; at < points.size(); ++at) {
             const WallSegment segment(points[at - 1], points[at]);
-            grid.forEachCellNear(points[at - 1], points[at], reach, [&](size_t index, PlanPoint center) {
-                grid.setDepth(index, segment.shape(center, grid.depths[index], reach));
+            grid.forEachCellNear(points[at - 1], points[at], reach, [&](size_t index, PlanPoint place) {
+                grid.setDepth(index, segment.shape(place, grid.depths[index], reach));
             });
         }
     }

@@ -93,6 +93,26 @@ TEST(SeabedFromSketch, topmostAreaDecides) {
     EXPECT_THAT(grid.nature, testing::ElementsAre(None, Sand, Sand, Sand, Rock, Rock, None, None));
 }
 
+// A reef up to the border of the map once ended with a drop to the bottom there.
+TEST(SeabedFromSketch, drawingsUpToTheFrameShapeTheCellsThatItCuts) {
+    BaseAutoreleasePool pool;
+    const std::string reef = "{type: 'area', depth: 5, points: [[0, 0], [11, 0], [11, 12], [0, 12]]}";
+    const auto site = [](const std::string& items) {
+        return sketch("{frame: {width: 11, height: 12}, bottom: 25, items: [" + items + "]}");
+    };
+    EXPECT_THAT(SeabedGrid::makeFromSketch(site(reef), 5).depths, Each(5));
+    const PN<BaseDictionary> stored = site("");
+    stored->setObjectForKey(SeabedGrid::makeFromSketch(stored, 5).encode(), "seabed");
+    const auto depthsWith = [&](const std::string& item) {
+        std::optional<SeabedGrid> grid = SeabedGrid::decode(stored);
+        grid->applySketchItems(site(item));
+        return grid->depths;
+    };
+    EXPECT_THAT(depthsWith(reef), Each(5));
+    EXPECT_THAT(depthsWith("{type: 'relief', kind: 'slope', depth: 5, points: [[0, 6], [11, 6]], width: 99}"),
+                Each(5));
+}
+
 TEST(SeabedFromSketch, wallsStandAtTheirTopOnTheLeftAndAtTheirFootOnTheRight) {
     BaseAutoreleasePool pool;
     const char wall[] = "{type: 'wall', depth: 3, points: [[20, 50], [80, 50, 5, 25]]}";

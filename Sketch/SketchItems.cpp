@@ -53,6 +53,16 @@ PlanPoints planPoints(const std::vector<SketchPoint>& points) {
     return {points.begin(), points.end()};
 }
 
+PlanPoint sketchFrame(const PN<BaseDictionary>& sketch) {
+    constexpr double greatestSide = 20000; // m
+    const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch, "frame");
+    const auto side = [&](KeyRef key) {
+        return std::clamp(BaseDictionary::numberForKey(frame, key, 100, BaseObject::NumberTexts::Accept), 1.0,
+                          greatestSide);
+    };
+    return {side("width"), side("height")};
+}
+
 WallExtent SketchLine::wallExtentAt(size_t index) const {
     double top = hasDepth() ? depth : 0, foot = bottom;
     if (index < points.size()) {

@@ -25,6 +25,9 @@ PlanPoints planPoints(const std::vector<SketchPoint>& points);
 std::string sketchText(const PN<BaseDictionary>& dictionary, KeyRef key);
 bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue);
 
+// The far corner of the frame: its width and height, 100 m each unless the sketch says otherwise.
+PlanPoint sketchFrame(const PN<BaseDictionary>& sketch);
+
 struct SketchArea {
     static SketchArea fromItem(const PN<BaseDictionary>& item);
 

@@ -82,6 +82,8 @@ struct SketchParameter {
         seabed = SeabedGrid::makeFromSketch(sketch, cell);
         seabed->look = look;
         seabed->step = step;
+        for (float& depth : seabed->depths) // else what only rounds them would count as a change
+            depth = SeabedGrid::storableDepth(depth);
         const auto items = makeObject<BaseArray>();
         for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"))) {
             const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));

@@ -14,10 +14,11 @@ public:
         const MeasuredPolyline line(stroke.points);
         addSamples(line.points[0], line.points[0], 1, 0, 0);
         NearestLines::forEachLine(line.points.size(), [&](size_t from, size_t to) {
-            const double length = line.distances[to] - line.distances[from];
+            const PlanPoint a = line.points[from], b = line.points[to];
+            // Not the difference of the distances: its last digits could add a sample and shift the others.
+            const double length = std::hypot(b.x - a.x, b.y - a.y);
             if (length > 0)
-                addSamples(line.points[from], line.points[to],
-                           std::min(std::ceil(length / (grid.cell / 2)), maximumSamples),
+                addSamples(a, b, std::min(std::ceil(length / (grid.cell / 2)), maximumSamples),
                            line.distances[from] / line.length(), length / line.length());
         });
     }

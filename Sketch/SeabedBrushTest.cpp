@@ -104,6 +104,16 @@ TEST(SeabedBrush, terracesLeadAllTheWayUpAndDown) {
     }
 }
 
+// The length of the second segment once had a digit too many, and its points missed every cell.
+TEST(SeabedBrush, reachesBothSidesOfALineBetweenCells) {
+    SeabedGrid grid = flatGrid(4, 8, 10);
+    grid.applyBrush({.op = Paint, .points = {{1, 1}, {2, 4}, {2, 7}}, .radius = 0.5, .depth = 3});
+    for (uint32_t row = 4; row < 7; ++row)
+        EXPECT_THAT(std::vector(&grid.depths[row * 4], &grid.depths[row * 4 + 4]),
+                    testing::ElementsAre(10, 3, 3, 10))
+            << row;
+}
+
 // As the brush is defined: through points that are half a cell apart, each offering its weight to every cell.
 TEST(SeabedBrush, longStrokesTouchTheSameCellsAsPointByPoint) {
     std::mt19937 random(1);

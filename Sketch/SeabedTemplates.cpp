@@ -23,7 +23,6 @@ struct Parameter {
     Unit unit = Unit::Metres;
 };
 
-
 // The parameters of a template with the values that a request gave.
 class Values {
 public:

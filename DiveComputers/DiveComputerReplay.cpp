@@ -2,27 +2,12 @@
 #include "DiveComputers/DiveComputerCore.h"
 #include "DiveComputers/RecordValue.h"
 #include "Model/DiveReplay.h"
-#include "Model/LogNames.h"
 
 #include <algorithm>
 
 // A dive of the log as if it were dived now, with a computer of its own.
 
 namespace {
-// Null when the dive was not made on a rebreather.
-std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
-                                             const std::vector<Owned<BaseDictionary>>& cylinders) {
-    if (valueWithLogName(BaseDictionary::stringForKey(entry, "mode"), DiveMode::OpenCircuit) !=
-            DiveMode::ClosedCircuitRebreather ||
-        cylinders.empty())
-        return std::nullopt;
-    for (uint32_t index = 0; index < cylinders.size(); ++index)
-        if (const PN<BaseString> role = BaseDictionary::stringForKey(cylinders[index], "role");
-            role && role->text() == "diluent")
-            return index;
-    return 0;
-}
-
 // The setup's gases are the cylinders without the diluent.
 double gasOfCylinder(double cylinder, std::optional<uint32_t> diluent) {
     return diluent && cylinder > *diluent ? cylinder - 1 : cylinder;

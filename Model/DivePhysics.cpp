@@ -70,6 +70,13 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
     return std::max(minimum, stop);
 }
 
+double surfacePressureFromBar(double bar) {
+    constexpr double lowest = 0.5, highest = 1.1, millibar = 1000, pascal = 100000;
+    if (bar >= lowest * millibar)
+        bar /= millibar;
+    return bar >= lowest && bar <= highest ? bar * pascal : standardAtmosphere;
+}
+
 double pressureAltitude(double altitude, double pressureAtSeaLevel) {
     constexpr double exponent = 0.19029495718363465; // 1/5.255
     const double ratio = std::pow(standardAtmosphere / pressureAtSeaLevel, exponent);

@@ -173,6 +173,19 @@ NN<BaseDictionary> replayResult(double gfLow, double gfHigh, const std::vector<R
 
 // Replays
 
+std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
+                                             const std::vector<Owned<BaseDictionary>>& cylinders) {
+    if (valueWithLogName(BaseDictionary::stringForKey(entry, "mode"), DiveMode::OpenCircuit) !=
+            DiveMode::ClosedCircuitRebreather ||
+        cylinders.empty())
+        return std::nullopt;
+    for (uint32_t index = 0; index < cylinders.size(); ++index)
+        if (const PN<BaseString> role = BaseDictionary::stringForKey(cylinders[index], "role");
+            role && role->text() == "diluent")
+            return index;
+    return 0;
+}
+
 namespace {
 // An entry, read once for all its replays. Many threads may replay it at the same time.
 class RecordedDive {
@@ -198,6 +211,7 @@ private:
 
     std::vector<Sample> samples_;
     std::vector<Mix> gases_; // in the order of the cylinders
+    uint32_t firstGas_;      // an index into them
     WaterColumn water_;
     double cnsStart_;
     bool isRebreather_;
@@ -206,7 +220,7 @@ private:
 
 RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
     : water_{valueWithLogName(BaseDictionary::stringForKey(entry, "water"), WaterType::Salt),
-             BaseDictionary::numberForKey(entry, "atmospheric", 1.01325) * 100000},
+             surfacePressureFromBar(BaseDictionary::numberForKey(entry, "atmospheric"))},
       cnsStart_(BaseDictionary::numberForKey(entry, "cns_start", 0)),
       isRebreather_(valueWithLogName(BaseDictionary::stringForKey(entry, "mode"), DiveMode::OpenCircuit) ==
                     DiveMode::ClosedCircuitRebreather) {
@@ -227,7 +241,9 @@ RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
         hasRecordedStops_ = hasRecordedStops_ || BaseDictionary::objectForKey(sample, "deco_depth") ||
                             BaseDictionary::objectForKey(sample, "ndl");
     }
-    for (const auto& cylinder : BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "cylinders"))) {
+    const auto cylinders = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "cylinders"));
+    firstGas_ = diluentCylinderIndex(entry, cylinders).value_or(0);
+    for (const auto& cylinder : cylinders) {
         const PN<GasBlend> gas =
             GasBlend::fromFractions(BaseDictionary::numberForKey(cylinder, "oxygen", airOxygenFraction),
                                     BaseDictionary::numberForKey(cylinder, "helium", 0));
@@ -255,7 +271,7 @@ std::vector<ReplayRow> RecordedDive::replay(double gfLow, double gfHigh, uint32_
     parameters->setGasBlendsAvailable(gases);
     const auto dive =
         makeObject<CurrentDive>(0, nullptr, computation, parameters, CurrentDive::KeptSamples::Latest);
-    dive->setCurrentGas(GasBlends::objectAtIndex(gases, 0).nonNull());
+    dive->setCurrentGas(GasBlends::objectAtIndex(gases, firstGas_).nonNull());
 
     std::vector<ReplayRow> rows;
     uint32_t index = 0;

@@ -4,6 +4,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 // A logged dive once more, through the model of a dive in progress: does it behave like the computer that was
@@ -63,3 +64,7 @@ PN<BaseDictionary> replayComputerDiveFull(const NN<BaseDictionary>& entry, doubl
 // The replay with the gradient factors that agree best; null also when the computer recorded neither stops
 // nor no-stop times.
 PN<BaseDictionary> fitGradientFactors(const NN<BaseDictionary>& entry);
+
+// Which of an entry's cylinders feeds the loop; null when the dive was not made on a rebreather.
+std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
+                                             const std::vector<Owned<BaseDictionary>>& cylinders);

@@ -87,6 +87,32 @@ TEST(DiveReplay, breathesWhatTheSamplesName) {
     EXPECT_EQ(cnsWith("CCR_BAILOUT", {{"setpoint", 1.0}}), air);
 }
 
+TEST(DiveReplay, putsTheDiluentIntoTheLoop) {
+    BaseAutoreleasePool pool;
+    // A loop fed with nothing but oxygen would load no tissue, and hide all stops.
+    const NN<BaseDictionary> entry = recordedDive(0.35, 0.75, 60);
+    entry->setObjectsForKeys(
+        {{"mode", "CLOSED_CIRCUIT_REBREATHER"},
+         {"cylinders",
+          BaseArray::arrayWithObjects(
+              {BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", 1}}),
+               BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", 0.21}, {"role", "diluent"}})})}});
+    EXPECT_GT(numberOf(agreementOf(replayComputerDiveFull(entry, 0.35, 0.75)), "computed_deepest_stop"), 0);
+}
+
+TEST(DiveReplay, isNotMisledByAnImpossibleSurfacePressure) {
+    BaseAutoreleasePool pool;
+    const NN<BaseDictionary> entry = recordedDive(0.35, 0.75, 60);
+    const double duration =
+        numberOf(agreementOf(replayComputerDiveFull(entry, 0.35, 0.75)), "computed_deco_duration");
+    for (const double bar : {0.0, -1.0, 1013.25, 101325.0, 1e300}) {
+        entry->setObjectForKey(bar, "atmospheric");
+        EXPECT_EQ(numberOf(agreementOf(replayComputerDiveFull(entry, 0.35, 0.75)), "computed_deco_duration"),
+                  duration)
+            << bar;
+    }
+}
+
 TEST(DiveReplay, comparesStopsAndTimes) {
     // Stops as depths; the records have a no-stop time where there is none.
     const auto row = [](double time, double recorded, double computed, double noStopTime = NAN) {

@@ -322,6 +322,7 @@ PN<BaseDictionary> replayComputerDiveFull(const NN<BaseDictionary>& entry, doubl
 namespace {
 struct Percentages {
     int low, high;
+    bool operator==(const Percentages&) const = default;
 };
 
 struct Fit {
@@ -341,10 +342,31 @@ void fitAmong(const std::vector<Percentages>& candidates, const RecordedDive& di
         if (agreements[i] && isBetterReplayAgreement(*agreements[i], best ? &best->agreement : nullptr))
             best = Fit{candidates[i], *agreements[i]};
 }
+
+// From `first` on always to the best neighbour, until none is better.
+std::optional<Fit> climbFrom(Percentages first, const RecordedDive& dive) {
+    constexpr int lowest = 15, highest = 100, step = 5; // %
+    constexpr uint32_t stride = 3;
+    std::optional<Fit> best; // replays compare only with those of the same rows
+    std::vector<Percentages> tried, candidates{first};
+    while (!candidates.empty()) {
+        fitAmong(candidates, dive, stride, best);
+        if (!best)
+            break;
+        tried.insert(tried.end(), candidates.begin(), candidates.end());
+        candidates.clear();
+        const auto [middleLow, middleHigh] = best->factors;
+        for (int low = middleLow - step; low <= middleLow + step; low += step)
+            for (int high = middleHigh - step; high <= middleHigh + step; high += step)
+                if (low >= lowest && low <= high && high <= highest &&
+                    std::ranges::find(tried, Percentages{low, high}) == tried.end())
+                    candidates.push_back({low, high});
+    }
+    return best;
+}
 } // namespace
 
 PN<BaseDictionary> fitGradientFactors(const NN<BaseDictionary>& entry) {
-    constexpr int lowest = 15, step = 5; // %
     const RecordedDive dive(entry);
     if (!dive.canBeReplayed() || !dive.hasRecordedStops())
         return nullptr;
@@ -355,17 +377,10 @@ PN<BaseDictionary> fitGradientFactors(const NN<BaseDictionary>& entry) {
         for (int high = 60; high <= 100; high += 10)
             grid.push_back({low, high});
     fitAmong(grid, dive, 6, best);
+    if (best)
+        best = climbFrom(best->factors, dive);
     if (!best)
         return nullptr;
-
-    std::vector<Percentages> neighbours;
-    const auto [middleLow, middleHigh] = best->factors;
-    for (int low = middleLow - step; low <= middleLow + step; low += step)
-        for (int high = middleHigh - step; high <= middleHigh + step; high += step)
-            if (low >= lowest && low <= high && high <= 100)
-                neighbours.push_back({low, high});
-    fitAmong(neighbours, dive, 3, best);
-
     const auto [low, high] = best->factors;
     return replayResult(low / 100.0, high / 100.0, dive.replay(low / 100.0, high / 100.0, 1));
 }

@@ -32,10 +32,13 @@ TEST(DiveReplay, behavesLikeTheComputerThatItReplays) {
 
 TEST(DiveReplayThreads, findTheFactorsThatTheComputerHad) {
     BaseAutoreleasePool pool;
-    const PN<BaseDictionary> fitted = fitGradientFactors(recordedDive(0.35, 0.75, 30));
-    EXPECT_EQ(numberOf(fitted, "gf_low"), 0.35);
-    EXPECT_EQ(numberOf(fitted, "gf_high"), 0.75);
-    EXPECT_EQ(rowsOf(fitted).size(), 150u); // of every sample but the first
+    // The second one agrees with 0.4/0.7 in every sixth sample, the third lies far from the first guesses.
+    for (const auto& [low, high] : {std::pair{0.35, 0.75}, {0.4, 0.65}, {0.7, 1.0}}) {
+        const PN<BaseDictionary> fitted = fitGradientFactors(recordedDive(low, high, 30));
+        EXPECT_EQ(numberOf(fitted, "gf_low"), low) << high;
+        EXPECT_EQ(numberOf(fitted, "gf_high"), high) << low;
+        EXPECT_EQ(rowsOf(fitted).size(), 150u); // of every sample but the first
+    }
 }
 
 TEST(DiveReplay, hasARowForEveryNthSampleAndTheLast) {

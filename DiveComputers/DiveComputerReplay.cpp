@@ -70,14 +70,19 @@ class Feeder {
 public:
     Feeder(DiveComputerCore& core, double start) : core_(core), start_(start) {}
 
-    // `time` in s since the first sample. One that is not later than the last feeds nothing.
+    // `time` in s since the first sample. One that is older than the last is ignored, and one that comes
+    // right after it feeds nothing yet: a record may hold more samples a second than a host would send.
     void feed(double time, double depth, double temperature) {
         constexpr double step = 1 / 3.0;
+        if (time < time_)
+            return;
         if (!std::isnan(temperature))
             temperature_ = temperature;
         if (std::isnan(time_)) {
             registerSample(time, depth);
         } else if (time > time_) {
+            if (time - time_ <= step / 2)
+                return;
             for (int count = 1; time_ + count * step < time + step / 2; ++count) {
                 const double part = std::min(1.0, count * step / (time - time_));
                 registerSample(time_ + count * step, depth_ + part * (depth - depth_));
@@ -117,6 +122,7 @@ PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, dou
     core->setup(replaySetup(entry, gfLow, gfHigh));
     Feeder feeder(*core, BaseDictionary::numberForKey(entry, "start", 0));
     double breathed = std::trunc(BaseDictionary::numberForKey(samples[0], "gas", 0)); // cylinder
+    const NN<BaseDictionary> equipment = makeObject<BaseDictionary>(); // as the samples have told it so far
     std::vector<ReplayRow> rows;
     for (const auto& sample : samples) {
         BaseAutoreleasePool pool;
@@ -125,9 +131,14 @@ PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, dou
         if (std::isnan(row.time))
             continue;
         feeder.feed(row.time - firstTime, row.depth, number("temperature"));
+        // Many records name a gas once, when it changes, and that may be before the dive has begun.
+        for (const KeyRef key : {KeyRef("gas"), KeyRef("setpoint")})
+            if (!std::isnan(number(key)))
+                equipment->setDoubleForKey(number(key), key);
+        equipment->setObjectForKey(BaseDictionary::boolForKey(sample, "open_circuit"), "open_circuit");
         if (!core->isDiving())
             continue;
-        core->followSample(sample, cylinders.size(), diluent, breathed);
+        core->followSample(equipment, cylinders.size(), diluent, breathed);
 
         const auto [stopDepth, stopTime] = core->dive_->getCurrentStop();
         if (stopTime > 0) {
@@ -145,7 +156,7 @@ PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, dou
     return result;
 }
 
-// Does what the diver did when the sample was taken. `breathed` is the cylinder that was switched to last.
+// Does what the diver did by the time of the sample. `breathed` is the cylinder that was switched to last.
 void DiveComputerCore::followSample(const NN<BaseDictionary>& sample, size_t cylinderCount,
                                     std::optional<uint32_t> diluent, double& breathed) {
     const double cylinder = std::trunc(BaseDictionary::numberForKey(sample, "gas"));

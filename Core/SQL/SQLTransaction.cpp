@@ -7,16 +7,22 @@
 
 #include <exception>
 
-SQLTransaction::SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint)
+SQLTransaction::SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint, Lock lock)
     : savepoint_(savepoint.text()), exceptionCount_(std::uncaught_exceptions()), database_(database) {
     if (!database)
         return;
     lock_ = std::unique_lock(database->lock_);
-    isOutermost_ = sqlite3_get_autocommit(database->connection_);
-    if (!run(*savepoint_ ? BaseString::stringWithFormat("SAVEPOINT %s", savepoint_) : "BEGIN"_S))
+    isOutermost_ = sqlite3_get_autocommit(database->connection_) && !database->hasTransaction_;
+    const bool locksAtOnce = isOutermost_ && lock == Lock::AtOnce;
+    if (locksAtOnce)
+        savepoint_ = ""; // only a plain transaction can do so
+    const bool isOpen = run(locksAtOnce   ? "BEGIN IMMEDIATE"_S
+                            : *savepoint_ ? BaseString::stringWithFormat("SAVEPOINT %s", savepoint_)
+                                          : "BEGIN"_S);
+    if (isOutermost_)
+        database->hasTransaction_ = true; // without one, too: what follows must not be kept by itself
+    else if (!isOpen)
         lock_.unlock();
-    else if (isOutermost_)
-        database->hasTransaction_ = true;
 }
 
 SQLTransaction::~SQLTransaction() {

@@ -16,7 +16,14 @@
 // the end.
 class SQLTransaction {
 public:
-    explicit SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint = "");
+    // When the outermost transaction keeps other connections, as of another program, from writing. One that
+    // has read before its first change fails at that change when another connection is about to write.
+    enum class Lock : uint8_t {
+        AtFirstChange,
+        AtOnce, // waits for the others; when that takes too long, all queries until the end fail
+    };
+    explicit SQLTransaction(const PN<SQLWrapper>& database, LiteralString savepoint = "",
+                            Lock lock = Lock::AtFirstChange);
     // Commits what is still open, or rolls it back when an exception ends the scope.
     ~SQLTransaction();
     SQLTransaction(const SQLTransaction&) = delete;
@@ -32,8 +39,8 @@ private:
     void undo() const;
     void end();
 
-    const char* const savepoint_; // empty for a plain transaction
-    const int exceptionCount_;    // in flight at the start
+    const char* savepoint_;    // empty for a plain transaction
+    const int exceptionCount_; // in flight at the start
     const Owned<SQLWrapper> database_;
     std::unique_lock<std::recursive_mutex> lock_; // held while the transaction is open
     bool isOutermost_ = false;                    // none was open before

@@ -58,6 +58,33 @@ TEST_F(SQLTransactionTest, aCommitThatFailsIsRolledBack) {
     EXPECT_EQ(reader.run("INSERT INTO dives VALUES('Lake', 5); SELECT site FROM dives"), "Reef Cave Lake ");
 }
 
+// Otherwise of two programs that read and then write one would fail.
+TEST_F(SQLTransactionTest, nobodyWritesBetweenReadingAndWriting) {
+    using enum SQLTransaction::Lock;
+    const PN<SQLWrapper> log = openLog();
+    int32_t milliseconds = 0; // that a query waits for others
+    EXPECT_TRUE(SQLWrapper::executeQuery(log, "PRAGMA busy_timeout = 1"_S, &milliseconds));
+    const OtherProgram other(path("log.sqlite"));
+    constexpr char addLake[] = "INSERT INTO dives VALUES('Lake', 5)";
+    {
+        SQLTransaction transaction(log, "SaveEntry", AtOnce);
+        EXPECT_EQ(log->getMaxRowId("dives"_S), 0);
+        EXPECT_EQ(other.run(addLake), "database is locked");
+        SQLTransaction inner(log, "SaveEntry", AtOnce);
+        EXPECT_TRUE(addDive(log, "Wall") && inner.commit() && transaction.commit());
+    }
+    EXPECT_EQ(other.run("BEGIN IMMEDIATE"), "");
+    {
+        SQLTransaction transaction(log, "SaveEntry", AtOnce);
+        EXPECT_EQ(other.run("COMMIT"), "");
+        EXPECT_FALSE(addDive(log, "Reef")); // it would be kept alone
+        EXPECT_FALSE(transaction.commit());
+    }
+    EXPECT_EQ(other.run(addLake), "");
+    EXPECT_TRUE(addDive(log, "Cave"));
+    EXPECT_EQ(storedSites(), "Cave Lake Wall ");
+}
+
 namespace {
 // Lets SQLite's writes fail while it lives, from the given one on.
 class FailingWrites {

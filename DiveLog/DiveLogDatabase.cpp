@@ -54,6 +54,12 @@ DiveLogDatabase::Columns::Columns(const NN<LogEntry>& entry)
     summaryText = BaseObject::toStringWithFormat(summary, TextFormat::storedJSON);
 }
 
+bool DiveLogDatabase::canBeRead() const {
+    int32_t version = 0;
+    return SQLWrapper::lookUp(connection_, "SELECT version FROM metadata LIMIT 1"_S, &version) !=
+           Answer::Failed;
+}
+
 bool DiveLogDatabase::saveEntry(const NN<LogEntry>& entry, Origin origin) const {
     const BaseAutoreleasePool pool;
     const NN<BaseDictionary> messages = entry->validate();

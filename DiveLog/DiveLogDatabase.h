@@ -23,10 +23,15 @@ public:
     // used, or not at the moment, as while another program writes it: the next attempt may succeed.
     static PN<DiveLogDatabase> open(const NN<BaseString>& path);
 
+    // Whether it can be read at the moment. When another program keeps it, all that follows is empty.
+    bool canBeRead() const;
+
     // Around several operations, which are then kept together or not at all. Each has a transaction of its
     // own, so that inside another one its success holds only if that is committed in the end. Other threads
-    // wait for the end with all that they want from the log.
-    SQLTransaction transaction(LiteralString name) const { return SQLTransaction(connection_, name); }
+    // wait for the end with all that they want from the log, other programs with what they want to change.
+    SQLTransaction transaction(LiteralString name) const {
+        return SQLTransaction(connection_, name, SQLTransaction::Lock::AtOnce);
+    }
 
     // Changing dives
     enum class Origin : uint8_t {

@@ -171,7 +171,7 @@ PN<DiveLogDatabase> DiveLogTarget::openLog() {
 
 void DiveLogTarget::addLogAPI(const NN<BaseString>& name, Operation operation) {
     addAPI(name, [this, operation](ApiHandlerContext& context) {
-        if (const PN<DiveLogDatabase> log = openLog())
+        if (const PN<DiveLogDatabase> log = openLog(); log && log->canBeRead())
             operation(log.nonNull(), context);
         else
             context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;

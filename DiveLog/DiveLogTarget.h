@@ -9,8 +9,8 @@ class DiveLogTarget final : public HeadlessInterfaceTarget {
 public:
     explicit DiveLogTarget(const PN<BaseString>& path = nullptr); // null for the user's log
 
-    // Adds an operation that works on the log, also from other folders. While the log can't be opened, it
-    // isn't called, and the host gets ExceptionWhenComputingValue.
+    // Adds an operation that works on the log, also from other folders. While the log can't be opened or
+    // read, it isn't called, and the host gets ExceptionWhenComputingValue.
     using Operation = void (*)(const NN<DiveLogDatabase>& log, ApiHandlerContext& context);
     void addLogAPI(const NN<BaseString>& name, Operation operation);
 

@@ -40,6 +40,8 @@ TEST_F(DiveLogTargetTest, aBusyLogIsOpenedOnceItIsFree) {
     EXPECT_EQ(call(target, "list"_S, ""), "ExceptionWhenComputingValue");
     other.run("COMMIT");
     EXPECT_EQ(call(target, "list"_S, ""), R"({"count":0,"dives":[],"next_number":1})");
+    other.run("BEGIN EXCLUSIVE");
+    EXPECT_EQ(call(target, "list"_S, ""), "ExceptionWhenComputingValue"); // rather than an empty log
 }
 
 TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {

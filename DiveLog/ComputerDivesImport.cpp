@@ -1,32 +1,92 @@
 #include "DiveLog/DiveLogTarget.h"
 #include "DiveLog/LogEntry.h"
 
+#include <algorithm>
+#include <map>
+#include <set>
+
 namespace {
-enum class Outcome : uint8_t { Created, Merged, Updated, Skipped };
+using Dives = std::vector<Owned<BaseDictionary>>;
+
+enum class Outcome : uint8_t {
+    Created,
+    Merged,
+    Updated,
+    Skipped, // it is there already, or it can't be a dive
+    Failed,  // the log can't be written
+};
 
 struct Import {
     Outcome outcome = Outcome::Skipped;
     PN<BaseString> uuid;
 };
 
+// Which dive of a download each dive is that the diver has typed, by its identifier. Short dives follow each
+// other within minutes, and each of them may pass for several: those that are nearest in time belong
+// together.
+std::map<std::string, size_t, std::less<>> matchTypedDives(const NN<DiveLogDatabase>& log,
+                                                           const Dives& dives) {
+    struct Pair {
+        double distance; // s, between the starts
+        std::string typed;
+        size_t dive;
+    };
+    std::vector<Pair> pairs;
+    for (size_t i = 0; i < dives.size(); ++i) {
+        const BaseAutoreleasePool pool;
+        const double start = BaseDictionary::numberForKey(dives[i], "start");
+        std::set<std::string, std::less<>> found;
+        const auto isOther = [&](const NN<BaseString>& uuid) { return !found.contains(uuid->text()); };
+        while (const PN<LogEntry> typed =
+                   log->entryNearTime(dives[i], DiveLogDatabase::Fingerprinted::Skip, isOther))
+            pairs.push_back({.distance = std::fabs(typed->start() - start),
+                             .typed = *found.emplace(typed->uuid()->text()).first,
+                             .dive = i});
+    }
+    std::ranges::stable_sort(pairs, {}, &Pair::distance);
+    std::map<std::string, size_t, std::less<>> matches;
+    std::vector<bool> isMatched(dives.size());
+    for (const Pair& pair : pairs)
+        if (!isMatched[pair.dive] && matches.emplace(pair.typed, pair.dive).second)
+            isMatched[pair.dive] = true;
+    return matches;
+}
+
+// The diver's two computers can have the same fingerprint, which is the second in which a dive began.
+bool isOfOtherComputer(const NN<LogEntry>& stored, const PN<BaseDictionary>& computer) {
+    const PN<BaseString> known = BaseDictionary::stringForKey(
+        BaseDictionary::dictionaryForKey(stored->dictionary(), "computer"), "serial");
+    const PN<BaseString> serial = BaseDictionary::stringForKey(computer, "serial");
+    return known && serial && !BaseObject::isEqualObjects(known, serial);
+}
+
 // From the search for a dive that may be the same until the result is stored nobody else changes the log.
-Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive, bool updatesKnownDives) {
-    const PN<BaseString> fingerprint =
-        BaseDictionary::stringForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint");
+// Only those of the typed dives count that `canBe` permits.
+Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive, bool updatesKnownDives,
+                  DiveLogDatabase::Counts canBe) {
+    const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(dive, "computer");
+    const PN<BaseString> fingerprint = BaseDictionary::stringForKey(computer, "fingerprint");
     SQLTransaction change = log->transaction("ImportDive");
     const bool isKnown = fingerprint && log->hasFingerprint(fingerprint);
     if (isKnown && !updatesKnownDives)
         return {};
-    const PN<LogEntry> stored = isKnown ? log->entryByFingerprint(fingerprint)
-                                        : log->entryNearTime(dive, DiveLogDatabase::Fingerprinted::Skip);
-    if (isKnown && !stored)
+    const PN<LogEntry> stored = isKnown
+                                    ? log->entryByFingerprint(fingerprint)
+                                    : log->entryNearTime(dive, DiveLogDatabase::Fingerprinted::Skip, canBe);
+    if (isKnown && (!stored || isOfOtherComputer(stored.nonNull(), computer)))
         return {};
-    const NN<LogEntry> entry = stored ? stored.nonNull() : NN<LogEntry>(makeObject<LogEntry>());
-    entry->dictionary()->addEntriesFromDictionary(
-        stored ? LogEntry::mergeComputerData(stored->dictionary(), dive) : dive);
+    const NN<LogEntry> entry =
+        stored
+            ? LogEntry::entryWithDictionary(LogEntry::mergeComputerData(stored->dictionary(), dive)).nonNull()
+            : NN<LogEntry>(makeObject<LogEntry>());
+    if (!stored)
+        entry->dictionary()->addEntriesFromDictionary(dive);
+    entry->dropInvalidValues();
+    if (BaseDictionary::count(entry->validate()))
+        return {};
     entry->markChanged(stored);
     if (!log->saveEntry(entry) || !change.commit())
-        return {};
+        return {Outcome::Failed, nullptr};
     return {isKnown ? Outcome::Updated : stored ? Outcome::Merged : Outcome::Created, entry->uuid()};
 }
 } // namespace
@@ -38,7 +98,7 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
         return context.rejectParameters();
     const double offset = BaseDictionary::numberForKey(context.parameters, "device_utc_offset", 0,
                                                        BaseObject::NumberTexts::Accept);
-    std::vector<Owned<BaseDictionary>> dives;
+    Dives dives;
     for (const Owned<BaseDictionary>& record : BaseArray::dictionaries(records)) {
         const BaseAutoreleasePool pool;
         if (const PN<BaseDictionary> dive = LogEntry::fromComputerDive(record, computer, offset)) {
@@ -54,11 +114,18 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
     const Owned<BaseArray> imported[] = {makeObject<BaseArray>(), makeObject<BaseArray>(),
                                          makeObject<BaseArray>()};
     const bool updatesKnownDives = BaseDictionary::boolForKey(context.parameters, "update_existing");
+    const auto matches = matchTypedDives(log, dives);
     uint32_t skipped = BaseArray::count(records);
-    for (const Owned<BaseDictionary>& dive : dives) {
+    bool hasFailed = false;
+    for (size_t i = 0; i < dives.size(); ++i) {
         const BaseAutoreleasePool pool;
-        const auto [outcome, uuid] = importDive(log, dive, updatesKnownDives);
-        if (outcome == Outcome::Skipped)
+        const auto [outcome, uuid] =
+            importDive(log, dives[i], updatesKnownDives, [&](const NN<BaseString>& typed) {
+                const auto match = matches.find(typed->text());
+                return match == matches.end() || match->second <= i; // an earlier one has its profile by now
+            });
+        hasFailed |= outcome == Outcome::Failed;
+        if (outcome == Outcome::Skipped || outcome == Outcome::Failed)
             continue;
         imported[static_cast<size_t>(outcome)]->addObject(uuid);
         --skipped;
@@ -67,6 +134,9 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
     for (const Owned<BaseArray>& uuids : imported)
         changed->addObjectsFromArray(uuids);
     DiveLogTarget::notifyDidChange(changed);
+    // Otherwise the diver would take the others for known ones, and a live dive is nowhere else.
+    if (hasFailed)
+        return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
     const auto& [created, merged, updated] = imported;
     context.answer->setObjectsForKeys(
         {{"created", created}, {"merged", merged}, {"updated", updated}, {"skipped", skipped}});

@@ -41,6 +41,12 @@ LiteralString DiveLogDatabase::getClass() const {
     return "DiveLogDatabase";
 }
 
+bool DiveLogDatabase::canBeRead() const {
+    int32_t version = 0;
+    return SQLWrapper::lookUp(connection_, "SELECT version FROM metadata LIMIT 1"_S, &version) !=
+           Answer::Failed;
+}
+
 // Changing dives
 
 DiveLogDatabase::Columns::Columns(const NN<LogEntry>& entry)
@@ -52,12 +58,6 @@ DiveLogDatabase::Columns::Columns(const NN<LogEntry>& entry)
       hasComputer(BaseDictionary::objectForKey(entry->dictionary(), "computer")) {
     summary->setDoubleForKey(decoDuration, "deco_duration");
     summaryText = BaseObject::toStringWithFormat(summary, TextFormat::storedJSON);
-}
-
-bool DiveLogDatabase::canBeRead() const {
-    int32_t version = 0;
-    return SQLWrapper::lookUp(connection_, "SELECT version FROM metadata LIMIT 1"_S, &version) !=
-           Answer::Failed;
 }
 
 bool DiveLogDatabase::saveEntry(const NN<LogEntry>& entry, Origin origin) const {
@@ -230,7 +230,8 @@ PN<LogEntry> DiveLogDatabase::previousEntry(double start, const NN<BaseString>& 
 
 PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fingerprinted fingerprinted,
                                             Counts counts) const {
-    constexpr double longestGap = 300; // s, between two records of one start
+    constexpr double longestGap = 300;    // s, between two records of one start
+    constexpr double typedPrecision = 60; // s
     const auto valueOf = [&](KeyRef key) {
         return BaseDictionary::numberForKey(dive, key, 0, BaseObject::NumberTexts::Accept);
     };
@@ -238,10 +239,13 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
     const auto canBeSameDive = [&](const NN<LogEntry>& stored) {
         if (!(std::fabs(stored->maxDepth() - depth) <= 0.1 * depth))
             return false;
+        if (duration <= 0 || stored->duration() <= 0 || stored->start() == start)
+            return true;
         const bool hasProfile =
             BaseArray::count(BaseDictionary::arrayForKey(stored->dictionary(), "samples")) > 0;
-        return !hasProfile || duration <= 0 || stored->duration() <= 0 || stored->start() == start ||
-               (stored->start() < start + duration && start < stored->start() + stored->duration());
+        const double pause =
+            std::max(start - stored->start() - stored->duration(), stored->start() - start - duration);
+        return pause < (hasProfile ? 0 : typedPrecision);
     };
     PN<LogEntry> match;
     SQLWrapper::executeQuery(

@@ -58,8 +58,9 @@ public:
     PN<LogEntry> lastEntry() const;
     PN<LogEntry> previousEntry(double start, const NN<BaseString>& uuid) const; // before the one given
     // The stored dive that a dive from elsewhere is, told by its "start", "duration" and "max_depth": it
-    // starts within five minutes, the nearest first, and is as deep but for a tenth. One that has a profile
-    // must also overlap in time, or the next of two short dives would pass for the first.
+    // starts within five minutes, the nearest first, and is as deep but for a tenth. When both durations are
+    // known they must also overlap in time, or the next of two short dives would pass for the first. One
+    // without a profile was typed, so that a minute more or less doesn't count.
     enum class Fingerprinted : uint8_t { Skip, Include };         // dives that have a computer's fingerprint
     using Counts = FunctionRef<bool(const NN<BaseString>& uuid)>; // which of the stored dives count
     PN<LogEntry> entryNearTime(

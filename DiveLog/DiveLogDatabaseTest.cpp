@@ -243,6 +243,7 @@ TEST_F(DiveLogDatabaseTest, recognisesADiveByItsTimeAndDepth) {
     log->saveEntry(diveAt("deep", 10100, R"("max_depth": 40)"));
     log->saveEntry(diveAt("computer", 20000, R"("max_depth": 20, "computer": {"fingerprint": "F"})"));
     log->saveEntry(diveAt("live", 30000, profile));
+    log->saveEntry(diveAt("typed freedive", 40000, R"("max_depth": 10, "duration": 60)"));
     using enum DiveLogDatabase::Fingerprinted;
     const struct {
         const char* dive;
@@ -257,6 +258,9 @@ TEST_F(DiveLogDatabaseTest, recognisesADiveByItsTimeAndDepth) {
         {R"({"start": 30130, "max_depth": 10, "duration": 120})", Skip, "(none)"}, // the next short dive
         {R"({"start": 30110, "max_depth": 10, "duration": 120})", Skip, "live"},
         {R"({"start": 30130, "max_depth": 10})", Skip, "live"},
+        {R"({"start": 40119, "max_depth": 10, "duration": 60})", Skip, "typed freedive"},
+        {R"({"start": 40120, "max_depth": 10, "duration": 60})", Include, "(none)"}, // the next one
+        {R"({"start": 39880, "max_depth": 10, "duration": 60})", Include, "(none)"},
         {R"({"max_depth": 10})", Include, "(none)"},
     };
     for (const auto& [sought, fingerprinted, uuid] : cases)

@@ -37,4 +37,5 @@ private:
 
 // "import_computer_dives": {"dives", "computer", "device_utc_offset", "update_existing"} to the identifiers
 // of those "created", "merged" into a dive that the diver had typed, and "updated", and the number "skipped".
+// When the log can't be written, ExceptionWhenComputingValue: the same dives can be handed in again.
 void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context);

@@ -42,6 +42,7 @@ constexpr Range cylinderRanges[] = {
     {"begin_pressure", 0, 400}, {"end_pressure", 0, 400},
     {"oxygen", 0, 1},           {"helium", 0, 1},
 };
+constexpr Range sampleDepth = {"depth", 0, 400};
 
 // Values that are no numbers aren't looked at.
 bool isInRange(const PN<BaseDictionary>& dictionary, const Range& range) {
@@ -57,11 +58,15 @@ void validateParts(const NN<BaseDictionary>& part, std::span<const Range> allowe
                 "out_of_range"_S, BaseString::stringWithFormat("%S.%S", path, borrow(range.key.object())));
 }
 
+bool isOverfull(const PN<BaseDictionary>& cylinder) {
+    return numberOr(cylinder, "oxygen", 0) + numberOr(cylinder, "helium", 0) > 1.000001;
+}
+
 void validateCylinders(const Dictionaries& cylinders, const NN<BaseDictionary>& messages) {
     for (size_t i = 0; i < cylinders.size(); ++i) {
         const NN<BaseString> path = BaseString::stringWithFormat("cylinders.%u", static_cast<uint32_t>(i));
         validateParts(cylinders[i], cylinderRanges, path, messages);
-        if (numberOr(cylinders[i], "oxygen", 0) + numberOr(cylinders[i], "helium", 0) > 1.000001)
+        if (isOverfull(cylinders[i]))
             messages->setObjectForKey("over_100_percent"_S, path->stringByAppendingString(".helium"));
     }
 }
@@ -73,7 +78,7 @@ void validateSamples(const Dictionaries& samples, const NN<BaseDictionary>& mess
         const auto index = static_cast<uint32_t>(i);
         if (time < previousTime || time < 0)
             messages->setObjectForKey("not_ascending"_S, BaseString::stringWithFormat("samples.%u.t", index));
-        if (!isInRange(samples[i], {"depth", 0, 400}))
+        if (!isInRange(samples[i], sampleDepth))
             messages->setObjectForKey("out_of_range"_S,
                                       BaseString::stringWithFormat("samples.%u.depth", index));
         previousTime = time;
@@ -196,6 +201,40 @@ NN<BaseDictionary> LogEntry::validate() const {
             messages->setObjectForKey("missing"_S,
                                       BaseString::stringWithFormat("photos.%u", static_cast<uint32_t>(i)));
     return messages;
+}
+
+void LogEntry::dropInvalidValues() {
+    if (BaseDictionary::count(validate()) == 0)
+        return;
+    const auto drop = [](const NN<BaseDictionary>& part, std::span<const Range> allowed) {
+        for (const Range& range : allowed)
+            if (!isInRange(part, range))
+                part->removeObjectForKey(range.key);
+    };
+    drop(dictionary_, ranges);
+    const Range averageDepth[] = {{"average_depth", 0, maxDepth()}};
+    drop(dictionary_, averageDepth);
+    for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
+        if (const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dictionary_, key);
+            position && !(isInRange(position, positionRanges[0]) && isInRange(position, positionRanges[1])))
+            dictionary_->removeObjectForKey(key);
+    for (const Owned<BaseDictionary>& cylinder : dictionariesForKey(dictionary_, "cylinders")) {
+        drop(cylinder, cylinderRanges);
+        if (isOverfull(cylinder)) {
+            cylinder->removeObjectForKey("oxygen");
+            cylinder->removeObjectForKey("helium");
+        }
+    }
+    const auto timeOf = [](const Owned<BaseDictionary>& sample) { return numberOr(sample, "t", -1); };
+    Dictionaries samples = dictionariesForKey(dictionary_, "samples");
+    std::erase_if(samples, [&](const Owned<BaseDictionary>& sample) {
+        return timeOf(sample) < 0 || !isInRange(sample, sampleDepth);
+    });
+    std::ranges::stable_sort(samples, {}, timeOf);
+    const auto sorted = makeObject<BaseArray>(static_cast<uint32_t>(samples.size()));
+    for (const Owned<BaseDictionary>& sample : samples)
+        sorted->addObject(sample);
+    dictionary_->setObjectForKey(sorted, "samples");
 }
 
 NN<BaseString> LogEntry::searchText() const {

@@ -75,6 +75,9 @@ public:
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.
     NN<BaseDictionary> validate() const;
+    // Leaves out what validate() would refuse, but for the start: a dive that a computer recorded is worth
+    // more than an odd reading. Samples come in the order of time, also after the clock has jumped.
+    void dropInvalidValues();
     // What searches look through: a line for each text, without diacritics, in lower case.
     NN<BaseString> searchText() const;
     // What lists show: the main keys, "profile" (up to 48 depths), "photo_count", "cover" and the differences

@@ -83,6 +83,30 @@ TEST(LogEntryTest, saysWhatIsWrong) {
         EXPECT_EQ(messagesOf(keys), messages) << keys;
 }
 
+TEST(LogEntryTest, canDoWithoutOddReadings) {
+    BaseAutoreleasePool pool;
+    const struct {
+        const char *keys, *kept;
+    } cases[] = {
+        {R"("samples": [{"t": 9}, {"t": 9, "gas": 1}], "max_depth": 9)",
+         R"({"max_depth":9,"samples":[{"t":9},{"gas":1,"t":9}])"},
+        {R"("duration": -1, "max_depth": 20, "average_depth": 21, "entry": {"latitude": 5, "longitude": 181},
+             "exit": {"latitude": 5, "longitude": 6})",
+         R"({"exit":{"latitude":5,"longitude":6},"max_depth":20,"samples":[])"},
+        {R"("cylinders": [{"oxygen": 0.3, "end_pressure": 401}, {"oxygen": 0.5, "helium": 0.6, "role": "deco"}])",
+         R"({"cylinders":[{"oxygen":0.3},{"role":"deco"}],"samples":[])"},
+        // The clock was set back by 15 s.
+        {R"("samples": [{"t": 0, "depth": -0.1}, {"t": 10}, {"t": 20, "depth": 9}, {"t": 15}, {"t": 25}, {}])",
+         R"({"samples":[{"t":10},{"t":15},{"depth":9,"t":20},{"t":25}])"},
+    };
+    for (const auto& [keys, kept] : cases) {
+        const Owned<LogEntry> entry = dive(keys);
+        entry->dropInvalidValues();
+        EXPECT_EQ(json(entry->dictionary()), std::string(kept) + R"(,"start":1000,"uuid":"a"})");
+        EXPECT_EQ(json(entry->validate()), "{}");
+    }
+}
+
 TEST(LogEntryTest, isFoundByItsTextsWithoutDiacritics) {
     BaseAutoreleasePool pool;
     EXPECT_EQ(dive(R"("notes": "PÉCS", "site": "Blue Hole", "buddies": ["Zoë", 5], "tags": ["deep"])")

@@ -139,8 +139,9 @@ NN<BaseStringArray> BriefingLibrary::imageNamesOf(BriefingRecordKind kind, const
     return wrapped ? wrapped->imageNames() : NN<BaseStringArray>(makeObject<BaseStringArray>());
 }
 
-double BriefingLibrary::modifiedOf(const PN<BaseDictionary>& record) {
-    return BaseDictionary::numberForKey(record, "modified", 0, BaseObject::NumberTexts::Accept);
+double BriefingLibrary::stampIn(const PN<BaseDictionary>& record, KeyRef key) {
+    const double time = BaseDictionary::numberForKey(record, key, 0, BaseObject::NumberTexts::Accept);
+    return isStamp(time) ? time : 0;
 }
 
 // Reading

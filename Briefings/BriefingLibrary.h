@@ -109,7 +109,10 @@ private:
     bool failsToRead(const RecordKey& key) const;
     static NN<BaseDictionary> errorsOf(BriefingRecordKind kind, const NN<BaseDictionary>& record);
     static NN<BaseStringArray> imageNamesOf(BriefingRecordKind kind, const PN<BaseDictionary>& record);
-    static double modifiedOf(const PN<BaseDictionary>& record); // 0 when unknown
+    // Other devices refuse a record with a time beyond these.
+    static bool isStamp(double time) { return time >= 0 && time <= 1e11; }
+    static double stampIn(const PN<BaseDictionary>& record, KeyRef key); // 0 for none
+    static double modifiedOf(const PN<BaseDictionary>& record) { return stampIn(record, "modified"); }
 
     // All of these need the lock.
     bool writeRecord(const RecordKey& key, const NN<BaseDictionary>& record) const;

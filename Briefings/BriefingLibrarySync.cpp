@@ -8,8 +8,6 @@
 #include <map>
 
 namespace {
-constexpr double latestStamp = 1e11;
-
 double timeFor(const NN<BaseDictionary>& times, const NN<BaseString>& key) {
     return BaseDictionary::numberForKey(times, key);
 }
@@ -152,8 +150,7 @@ void BriefingLibrary::RemoteChanges::mergeRecord(const NN<BaseDictionary>& chang
         return;
     }
     const double modified = BaseDictionary::numberForKey(record, "modified");
-    if (!(modified >= 0 && modified <= latestStamp) ||
-        BaseDictionary::count(errorsOf(key->kind, record.nonNull())) > 0) {
+    if (!isStamp(modified) || BaseDictionary::count(errorsOf(key->kind, record.nonNull())) > 0) {
         DebugManager::log(LogLevel::Warning,
                           "The record %S received by the sync is not valid or cannot be saved",
                           key->syncKey());
@@ -194,9 +191,13 @@ void BriefingLibrary::RemoteChanges::mergeRecord(const NN<BaseDictionary>& chang
             hasFailed_ = true;
             return;
         }
+        // The store may have got the deletion after this record, which then has to go there once more.
+        if (std::isnan(deletionTimeOf(state, *key)))
+            state->pushed()->setObjectForKey(modified, syncKey);
+        else
+            state->pushed()->removeObjectForKey(syncKey);
         state->deleted()->removeObjectForKey(syncKey);
         state->deletedPushed()->removeObjectForKey(syncKey);
-        state->pushed()->setObjectForKey(modified, syncKey);
         changed_->addObject(syncKey);
     }
     note(*state);
@@ -216,7 +217,7 @@ void BriefingLibrary::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& cha
     if (!key)
         return;
     const NN<BaseString> syncKey = key->syncKey();
-    const double time = BaseDictionary::numberForKey(change, "deleted", 0, BaseObject::NumberTexts::Accept);
+    const double time = stampIn(change, "deleted");
     // A store that keeps its deletions sends them also for records that came back since.
     const auto received = received_.find(syncKey->text());
     if (received != received_.end() && received->second > time)

@@ -279,6 +279,19 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
               "deleted"),
         "");
     EXPECT_EQ(device.modified("c"), 500);
+
+    // Deleted here and sent, then changed elsewhere: the deletion may lie over the change in the store.
+    const double later = BaseDate::getTimestamp() + 100;
+    EXPECT_TRUE(library.deleteSite("c"_S));
+    EXPECT_TRUE(library.didPush(parsed(R"({"deleted": [{"kind": "site", "id": "c"}]})")));
+    EXPECT_EQ(idsIn(apply(record("site", "c", "c", std::to_string(later).c_str())).answer, "changed"),
+              "site:c ");
+    EXPECT_EQ(idsIn(library.pendingChanges(9), "records"), "c ");
+
+    // In milliseconds: a site that is saved later than that would be refused everywhere else.
+    apply("", R"({"kind": "site", "id": "d", "deleted": 1.8e12})");
+    device.save("d");
+    EXPECT_LT(device.modified("d"), later);
 }
 
 // Three devices whose clocks are off, and a store that takes whatever comes: when all have sent and fetched

@@ -1,6 +1,5 @@
 #include "Briefings/BriefingLibrary.h"
 #include "Briefings/ExampleSites.h"
-#include "Briefings/IncomingPictures.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/JSONParser.h"
@@ -70,7 +69,7 @@ static void importPhoto(benchmark::State& state) {
     const NN<BaseString> photo = makePhoto(folder);
     for (auto _ : state) {
         const BaseAutoreleasePool pool;
-        importImage(photo, folder->stringByAppendingPathComponent("imported.jpg"));
+        BriefingLibrary::addImage(folder, photo);
     }
     BaseFile::deleteFile(folder, BaseFile::DeleteContents);
 }

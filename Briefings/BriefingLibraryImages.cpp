@@ -47,32 +47,40 @@ bool isOwnName(std::string_view name) {
            name.substr(0, identifierLength).find_first_not_of("0123456789abcdefABCDEF-") ==
                std::string_view::npos;
 }
-} // namespace
 
-bool importImage(const NN<BaseString>& source, const NN<BaseString>& destination) {
-    const NN<BaseString> extension = destination->pathExtension()->lowercaseString();
+// The picture anew, upright and as its new name says: ".png", ".jpg" or ".jpeg". Null for what isn't a PNG or
+// a JPEG, for more than 8192 pixels a side, and for what would be larger than 15 MiB.
+PN<BaseBuffer> importedPicture(const NN<BaseString>& source, const NN<BaseString>& name) {
+    const NN<BaseString> extension = name->pathExtension()->lowercaseString();
     const bool isPNG = extension->text() == "png";
     const PN<BaseBuffer> data = readPicture(source);
     if (!data || !(isPNG || extension->text() == "jpg" || extension->text() == "jpeg"))
-        return false;
+        return nullptr;
     const BaseImage::Size size = BaseImage::probeSize(data);
     if (size.isEmpty() || size.width > maximumSide || size.height > maximumSide) {
         DebugManager::log(LogLevel::Warning, "The image %S is %ux%u pixels: not taken", source, size.width,
                           size.height);
-        return false;
+        return nullptr;
     }
     const PN<BaseImage> image = uprightImage(BaseImage::decodeFromBuffer(data), readJPEGOrientation(data));
     if (!image) {
         DebugManager::log(LogLevel::Warning, "The image %S cannot be decoded", source);
-        return false;
+        return nullptr;
     }
     const PN<BaseBuffer> encoded = encode(image.nonNull(), isPNG);
-    if (encoded && BaseFile::createDirectoryAtPath(destination->stringByDeletingLastPathComponent(), true) &&
-        BaseFile::writeBufferAtomically(destination, encoded))
+    if (!encoded)
+        DebugManager::log(LogLevel::Error, "Unable to write the image %S", name);
+    return encoded;
+}
+
+bool writePicture(const PN<BaseBuffer>& picture, const NN<BaseString>& destination) {
+    if (BaseFile::createDirectoryAtPath(destination->stringByDeletingLastPathComponent(), true) &&
+        BaseFile::writeBufferAtomically(destination, picture))
         return true;
     DebugManager::log(LogLevel::Error, "Unable to write the image %S", destination);
     return false;
 }
+} // namespace
 
 // Pictures on their way
 
@@ -91,9 +99,14 @@ bool IncomingPictures::add(const NN<BaseString>& name, const NN<BaseString>& sou
     const uint64_t pixels = uint64_t{size.width} * size.height;
     if (pixelsLeft && pixels > *pixelsLeft)
         return false;
+    const PN<BaseBuffer> picture = importedPicture(source, name);
+    if (!picture)
+        return false;
     if (!folder_)
         folder_ = BaseFile::createPrivateTemporaryFolder();
-    if (!folder_ || !importImage(source, folder_->stringByAppendingPathComponent(name)))
+    isComplete_ =
+        isComplete_ && folder_ && writePicture(picture, folder_->stringByAppendingPathComponent(name));
+    if (!isComplete_)
         return false;
     if (pixelsLeft)
         *pixelsLeft -= pixels;
@@ -102,11 +115,11 @@ bool IncomingPictures::add(const NN<BaseString>& name, const NN<BaseString>& sou
 }
 
 bool IncomingPictures::moveInto(const NN<BaseString>& folder) {
-    return std::ranges::all_of(names_, [&](const Owned<BaseString>& name) {
-        const PN<BaseFile> file =
-            BaseFile::openAtPath(folder_->stringByAppendingPathComponent(name), BaseFile::OpenRead);
-        return file && file->copyToPath(folder->stringByAppendingPathComponent(name));
-    });
+    return isComplete_ && std::ranges::all_of(names_, [&](const Owned<BaseString>& name) {
+               const PN<BaseFile> file =
+                   BaseFile::openAtPath(folder_->stringByAppendingPathComponent(name), BaseFile::OpenRead);
+               return file && file->copyToPath(folder->stringByAppendingPathComponent(name));
+           });
 }
 
 // The library's folders
@@ -133,7 +146,10 @@ PN<BaseString> BriefingLibrary::addImage(const NN<BaseString>& folder, const NN<
     if (!kind)
         return nullptr;
     const NN<BaseString> name = BaseString::stringWithFormat("%S.%s", BaseUUID::create(), kind);
-    return importImage(source, folder->stringByAppendingPathComponent(name)) ? PN<BaseString>(name) : nullptr;
+    const PN<BaseBuffer> picture = importedPicture(source, name);
+    return picture && writePicture(picture, folder->stringByAppendingPathComponent(name))
+               ? PN<BaseString>(name)
+               : nullptr;
 }
 
 BaseImage::Size BriefingLibrary::imageSize(const NN<BaseString>& path) {

@@ -5,6 +5,7 @@
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
+#include "Platform/FailingFiles.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <gtest/gtest.h>
@@ -292,6 +293,28 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
     apply("", R"({"kind": "site", "id": "d", "deleted": 1.8e12})");
     device.save("d");
     EXPECT_LT(device.modified("d"), later);
+}
+
+TEST_F(BriefingLibraryTest, takesNoSiteWithoutItsPicturesWhenTheDiskIsFull) {
+    const PN<BaseImage> image = BaseImage::create(20, 20, 4);
+    const NN<BaseString> picture = device.folder->stringByAppendingPathComponent("picture.png");
+    BaseFile::createDirectoryAtPath(device.folder, true);
+    EXPECT_TRUE(BaseImage::writeToFile(image, picture, BaseImage::Format::PNG));
+    const NN<BaseDictionary> changes = parsed(
+        R"({"records": [{"kind": "site", "id": "a", "images": [{"name": "p.png", "path": ")" +
+        std::string(picture->text()) +
+        R"("}], "record": {"format": "divesite", "id": "a", "name": "A", "modified": 1000, "photos": [{"file": "p.png"}]}}]})");
+    for (int step = 0, hasFailed = true; hasFailed; ++step) {
+        const LogCapture log;
+        const Device fresh;
+        BriefingLibrary::Merge merge;
+        {
+            const FailingFiles files(step);
+            merge = fresh.library->applyRemoteChanges(changes);
+            hasFailed = files.hasFailed();
+        }
+        EXPECT_TRUE(merge.answer ? fresh.hasPicture("a", "p.png"_S) : hasFailed) << step;
+    }
 }
 
 // Three devices whose clocks are off, and a store that takes whatever comes: when all have sent and fetched

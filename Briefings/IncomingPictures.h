@@ -20,14 +20,12 @@ public:
     // is there: a copy would be a little worse each time.
     bool add(const NN<BaseString>& name, const NN<BaseString>& source, const NN<BaseString>& folder,
              uint64_t* pixelsLeft = nullptr);
-    // Replaces those of the same name.
+    // Replaces those of the same name. False also when a picture was lost on the way, such as on a full disk:
+    // its record must not be stored without it.
     bool moveInto(const NN<BaseString>& folder);
 
 private:
     PN<BaseString> folder_; // null until there is a picture
     std::vector<Owned<BaseString>> names_;
+    bool isComplete_ = true;
 };
-
-// Writes a picture anew, upright and as its new name says: ".png", ".jpg" or ".jpeg". False for what isn't a
-// PNG or a JPEG, for more than 8192 pixels a side, and for what would be larger than 15 MiB.
-bool importImage(const NN<BaseString>& source, const NN<BaseString>& destination);

@@ -76,6 +76,9 @@ private:
     bool placeRow(const Entry& entry, size_t row, double left, double height);
     // Where the cursor would be after the section from the row on; not measured far below the frame.
     double cursorAfter(const Entry& entry, size_t row, double cursor);
+    double cursorAfterRow(const Entry& entry, size_t row, const std::vector<Entry>& headers, double cursor);
+    // After a heading, the headings that follow it, and the first row below them.
+    double cursorAfterHeading(size_t section);
 
     std::vector<Entry> headersOf(const Entry& entry, size_t row) const;
     BaseDocumentTableCell& cellFor(const Entry& entry, size_t row, size_t column) const;
@@ -125,6 +128,9 @@ bool BaseDocumentTable::PageLayout::placeSections(TableProgress& progress) {
                                              table_.name(), entry.name()),
                 ValidationSeverity::Warning);
         }
+        if (entry.section->keepsWithNext() && progress.row == 0 && !entry.rows().rows.empty() &&
+            canMoveOn() && !fits(cursorAfterHeading(progress.section)))
+            return false;
         if (!placeSection(entry, progress.row))
             return false;
     }
@@ -224,18 +230,10 @@ std::vector<BaseDocumentTableDatasource::Entry> BaseDocumentTable::PageLayout::h
 bool BaseDocumentTable::PageLayout::placeHeaders(const Entry& entry, size_t row) {
     headed_.push_back(entry.section);
     const std::vector<Entry> headers = headersOf(entry, row);
-    bool arePlaced = true;
-    if (!headers.empty()) {
-        double end = cursor_;
-        for (const Entry& header : headers)
-            end = cursorAfter(header, 0, end);
-        if (row < entry.rows().rows.size())
-            end -= measuredRow(entry, row).height;
-        arePlaced = fits(end) || !canMoveOn();
-        for (size_t i = 0; arePlaced && i < headers.size(); ++i) {
-            size_t headerRow = 0;
-            arePlaced = placeSection(headers[i], headerRow);
-        }
+    bool arePlaced = headers.empty() || !canMoveOn() || fits(cursorAfterRow(entry, row, headers, cursor_));
+    for (size_t i = 0; arePlaced && i < headers.size(); ++i) {
+        size_t headerRow = 0;
+        arePlaced = placeSection(headers[i], headerRow);
     }
     headed_.pop_back();
     return arePlaced;
@@ -254,6 +252,29 @@ double BaseDocumentTable::PageLayout::cursorAfter(const Entry& entry, size_t row
         cursor = endsPage ? frame_.y : cursor - height;
     }
     return std::min(cursor, start - entry.section->minimumHeight());
+}
+
+double BaseDocumentTable::PageLayout::cursorAfterRow(const Entry& entry, size_t row,
+                                                     const std::vector<Entry>& headers, double cursor) {
+    for (const Entry& header : headers)
+        cursor = cursorAfter(header, 0, cursor);
+    return row < entry.rows().rows.size() ? cursor - measuredRow(entry, row).height : cursor;
+}
+
+double BaseDocumentTable::PageLayout::cursorAfterHeading(size_t section) {
+    double cursor = cursor_;
+    for (; section < table_.datasource_->sectionCount() && fits(cursor); ++section) {
+        const Entry entry = table_.datasource_->sectionAtIndex(section);
+        if (entry.section->keepsWithNext() || entry.rows().rows.empty()) {
+            cursor = cursorAfter(entry, 0, cursor);
+            continue;
+        }
+        headed_.push_back(entry.section);
+        cursor = cursorAfterRow(entry, 0, headersOf(entry, 0), cursor);
+        headed_.pop_back();
+        break;
+    }
+    return cursor;
 }
 
 BaseDocumentTable::PageLayout::RowHeight BaseDocumentTable::PageLayout::measuredRow(const Entry& entry,

@@ -43,6 +43,7 @@ bool BaseDocumentTableSection::loadFromDictionary(const NN<BaseDictionary>& dict
     prototypeCell_ = BaseDictionary::dictionaryForKey(dictionary, "prototype-cell");
     const PN<BaseString> mode = BaseDictionary::stringForKey(dictionary, "section-mode");
     isBreakable_ = !mode || mode->text() != "non-breakable";
+    keepsWithNext_ = BaseDictionary::boolForKey(dictionary, "keep-with-next");
     alternateRowColor_ =
         BaseColor::colorWithHexString(BaseDictionary::stringForKey(dictionary, "alternate-row-color"));
     rowHeight_ = height("row-height");
@@ -92,6 +93,8 @@ NN<BaseDictionary> BaseDocumentTableSection::saveToDictionary() const {
     saveHeight(minimumHeight_, "minimum-section-height");
     if (!isBreakable_)
         dictionary->setObjectForKey("non-breakable", "section-mode");
+    if (keepsWithNext_)
+        dictionary->setObjectForKey(true, "keep-with-next");
     if (alternateRowColor_)
         dictionary->setObjectForKey(alternateRowColor_->hexString(), "alternate-row-color");
     return dictionary;

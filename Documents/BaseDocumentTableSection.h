@@ -39,6 +39,8 @@ public:
     double totalWidth() const;
     double minimumHeight() const { return minimumHeight_; }
     bool isBreakable() const { return isBreakable_; }
+    // Whether it is a heading, which never stands alone at the foot of a page.
+    bool keepsWithNext() const { return keepsWithNext_; }
     TableAlignment alignment() const { return alignment_; } // undefined for the table's
     const Owned<BaseColor>& alternateRowColor() const { return alternateRowColor_; }
     // The names of those above the section's first row, or above the first row on a further page.
@@ -78,4 +80,5 @@ private:
     double minimumHeight_ = 0;
     TableAlignment alignment_ = TableAlignment::undefined;
     bool isBreakable_ = true;
+    bool keepsWithNext_ = false;
 };

@@ -168,6 +168,20 @@ TEST(BaseDocumentTable, goesThroughItsSectionsForEachBlock) {
     EXPECT_THAT(texts(document), ElementsAre("A 1 2 B 3 "));
 }
 
+TEST(BaseDocumentTable, leavesNoHeadingAloneAtTheFootOfAPage) {
+    BaseAutoreleasePool pool;
+    const std::string heading = section(R"("row-height": 20, "keep-with-next": true)");
+    TableDocument document{
+        .structure = R"("sections-order": ["group", "title", "rows"], "sections": {"group": )" + heading +
+                     R"(, "title": )" + heading + R"(, "rows": )" + section(R"("row-height": 40)") + "}",
+        .content = R"([{"title": [["A"]], "rows": [["1"]]},
+                       {"group": [["G"]], "title": [["B"]], "rows": [["2"], ["3"]]}])",
+    };
+    EXPECT_THAT(texts(document), ElementsAre("A 1 ", "G B 2 ", "3 "));
+    document.content = R"({"title": [["A"], ["B"], ["C"], ["D"], ["E"]], "rows": [["1"]]})";
+    EXPECT_THAT(texts(document), ElementsAre("", "A B C D E ", "1 ")) << "what has no room elsewhere";
+}
+
 TEST(BaseDocumentTable, givesRowsTheHeightOfTheirContent) {
     BaseAutoreleasePool pool;
     const std::string threeLines = '"' + std::string(100, 'm') + '"';
@@ -295,7 +309,8 @@ TEST(BaseDocumentTable, keepsItsLayout) {
         R"({"alignment":"center","alternate-row-color":"#ff0000","destination":"frame","structure":{)"
         R"("repeat-section":"rows","sections":{"rows":{"alignment":"right","alternate-row-color":"#00ff00",)"
         R"("columns":{"a":{"type":"","width":50}},"columns-order":["a"],"header-sections":["rows"],)"
-        R"("initial-header-sections":["rows"],"minimum-section-height":30,"prototype-cell":{"style":"x"},)"
+        R"("initial-header-sections":["rows"],"keep-with-next":true,"minimum-section-height":30,)"
+        R"("prototype-cell":{"style":"x"},)"
         R"("row-height":0,"row-height-max":20,"row-height-min":10,"section-mode":"non-breakable","type":""}},)"
         R"("sections-order":["rows"],"type":""},"style":"x","type":"table"})";
     const auto table = makeObject<BaseDocumentTable>();

@@ -10,7 +10,6 @@
 using namespace BriefingTexts;
 
 namespace {
-constexpr size_t longestDescription = 640; // bytes that fit beside the sketch
 constexpr uint32_t mostFigures = 12;
 
 double numberOf(const PN<BaseDictionary>& record, KeyRef key, double defaultValue = NAN) {
@@ -27,6 +26,20 @@ std::string briefingClockTime(const PN<BaseDictionary>& briefing, double time, T
     const double offset =
         BaseDictionary::numberForKey(briefing, "utc_offset", 0, BaseObject::NumberTexts::Accept);
     return std::string(makeObject<BaseDate>(time + offset)->format(pattern)->text());
+}
+
+std::string briefingDescriptionBesideSketch(const PN<BaseDictionary>& site) {
+    constexpr size_t longest = 640, lineLength = 107, mostLines = 6; // in bytes
+    const std::string text = shortened(textOf(site, "description"), longest);
+    size_t lineCount = 0;
+    for (size_t begin = 0; begin < text.size();) {
+        const size_t end = std::min(text.find('\n', begin), text.size());
+        lineCount += std::max<size_t>(1, (end - begin + lineLength - 1) / lineLength);
+        if (lineCount > mostLines)
+            return trimmed(text.substr(0, begin)) + "…";
+        begin = end + 1;
+    }
+    return text;
 }
 
 DiveBriefingToPDF::DiveBriefingToPDF(const NN<SiteBriefing>& site, const PN<DiveBriefing>& briefing,
@@ -208,7 +221,7 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
         {"b-title", site_->name()},
         {"c-subtitle", argument(subtitle())},
         {"key-figures", table(BaseDictionary::dictionaryWithKeysAndValues({{"figures", keyFigures()}}))},
-        {"h-description", argument(shortened(textOf(siteRecord_, "description"), longestDescription))},
+        {"h-description", argument(briefingDescriptionBesideSketch(siteRecord_))},
         {"sections-table", table(briefingSectionsTable(siteRecord_, briefingRecord_, units_))},
         {"z-footer", argument(footer())},
         {"roster-table", rosterTable()},

@@ -54,6 +54,25 @@ TEST(BriefingContent, keepsTextsShortAndWhole) {
     EXPECT_EQ(Units::speed(0.5), "1.0 kt");
 }
 
+TEST(BriefingContent, showsALongDescriptionWholeInASection) {
+    const auto site = makeObject<SiteBriefing>("Reef"_S);
+    const struct {
+        std::string description;
+        std::string besideSketch;
+    } cases[] = {
+        {std::string(640, 'x'), std::string(640, 'x')}, {std::string(641, 'x'), std::string(320, 'x') + "…"},
+        {"1\n2\n3\n4\n5\n6", "1\n2\n3\n4\n5\n6"},       {"1\n2\n3\n4\n5\n6\n7", "1\n2\n3\n4\n5\n6…"},
+        {"1\n" + std::string(600, 'x') + "\n3", "1…"},
+    };
+    for (const auto& [description, besideSketch] : cases) {
+        site->record()->setObjectForKey(BaseString::stringWithText(description), "description");
+        EXPECT_EQ(briefingDescriptionBesideSketch(site->record()), besideSketch);
+        const NN<BaseArray> sections =
+            briefingSectionsTable(site->record(), nullptr, BriefingTexts::Units(false));
+        EXPECT_EQ(json(sections).find("overview") != std::string::npos, description != besideSketch);
+    }
+}
+
 TEST(BriefingContent, isShortForAnEmptySite) {
     const auto site = makeObject<SiteBriefing>("Reef"_S);
     const std::string content = json(

@@ -8,8 +8,7 @@
 using namespace BriefingTexts;
 
 namespace {
-constexpr size_t longestParagraph = 1200;  // bytes; a row of a table can't be broken between two pages
-constexpr size_t longestDescription = 640; // one that is not longer stands whole beside the sketch
+constexpr size_t longestParagraph = 1200; // bytes; a row of a table can't be broken between two pages
 
 struct NamedText {
     std::string_view id;
@@ -60,7 +59,8 @@ public:
     void addParagraphs(std::string_view text) {
         for (const auto& line :
              BaseStringArray::items(BaseString::stringWithText(text)->componentsSeparatedByString("\n")))
-            addParagraph(trimmed(line->text()));
+            for (const std::string& part : partsOf(line->text(), longestParagraph))
+                texts_->addObject(row({part}));
     }
 
     bool isEmpty() const { return BaseArray::count(items_) == 0 && BaseArray::count(texts_) == 0; }
@@ -72,18 +72,6 @@ public:
     }
 
 private:
-    void addParagraph(std::string text) {
-        while (text.size() > longestParagraph) {
-            const size_t space = text.rfind(' ', longestParagraph), half = longestParagraph / 2;
-            const size_t cut =
-                space != std::string::npos && space > half ? space : characterStart(text, half);
-            texts_->addObject(row({text.substr(0, cut)}));
-            text = trimmed(text.substr(cut));
-        }
-        if (!text.empty())
-            texts_->addObject(row({text}));
-    }
-
     const Owned<BaseArray> items_ = makeObject<BaseArray>();
     const Owned<BaseArray> texts_ = makeObject<BaseArray>();
 };
@@ -178,8 +166,8 @@ private:
                 label += " (" + units_.length(metres) + ")";
             rows.addAlways(label, textOf(point, "description"));
         }
-        if (const std::string description = textOf(site_, "description");
-            description.size() > longestDescription)
+        const std::string description = textOf(site_, "description");
+        if (briefingDescriptionBesideSketch(site_) != trimmed(description))
             rows.addParagraphs(description);
     }
 

@@ -51,6 +51,20 @@ std::string shortened(std::string_view text, size_t maximumBytes) {
     return result + "…";
 }
 
+std::vector<std::string> partsOf(std::string_view text, size_t maximumBytes) {
+    std::vector<std::string> parts;
+    std::string rest = trimmed(text);
+    while (rest.size() > maximumBytes) {
+        const size_t space = rest.rfind(' ', maximumBytes), half = maximumBytes / 2;
+        const size_t cut = space != std::string::npos && space > half ? space : characterStart(rest, half);
+        parts.push_back(rest.substr(0, cut));
+        rest = trimmed(rest.substr(cut));
+    }
+    if (!rest.empty())
+        parts.push_back(rest);
+    return parts;
+}
+
 std::string localizedWithSuffix(std::string_view prefix, std::string_view suffix, std::string_view fallback) {
     std::string key(prefix);
     for (const char character : suffix)

@@ -5,6 +5,7 @@
 #include "Sketch/SketchScene.h"
 
 #include <string>
+#include <vector>
 
 // The words of a printed briefing: values of a record as people read them.
 namespace BriefingTexts {
@@ -24,6 +25,9 @@ void append(std::string& text, std::string_view part, std::string_view between =
 // At most that many bytes and "…", cut between words where that is possible.
 std::string shortened(std::string_view text, size_t maximumBytes);
 std::string trimmed(std::string_view text);
+// The text in parts of at most that many bytes, cut between words where that is possible. None when it is
+// empty.
+std::vector<std::string> partsOf(std::string_view text, size_t maximumBytes);
 // The last place at or before the position where a character begins. It moves by 3 bytes at most, so that
 // stray bytes end, too.
 size_t characterStart(std::string_view text, size_t position);

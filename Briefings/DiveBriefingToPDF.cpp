@@ -7,6 +7,54 @@
 #include "Documents/BaseDocumentRendererPDF.h"
 #include "Sketch/WidgetDiveSketch.h"
 
+#include <algorithm>
+
+namespace {
+// The text of a cell in parts that fit on a page: a row of a table can't be broken between two of them.
+std::vector<std::string> cellParts(const PN<BaseString>& text) {
+    constexpr size_t longestPart = 900, shortestLine = 60; // bytes; a short line takes the room of these
+    std::vector<std::string> parts;
+    size_t room = 0;
+    for (const auto& line : BaseStringArray::items(text->componentsSeparatedByString("\n"))) {
+        bool isContinued = false;
+        for (const std::string& part : BriefingTexts::partsOf(line->text(), longestPart)) {
+            const size_t taken = std::max(part.size(), shortestLine);
+            if (isContinued || taken > room) {
+                parts.emplace_back();
+                room = longestPart;
+            }
+            BriefingTexts::append(parts.back(), part, "\n");
+            room -= taken;
+            isContinued = true;
+        }
+    }
+    return parts;
+}
+
+void breakLongRows(const PN<BaseDictionary>& table, KeyRef rowsKey) {
+    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(table, "sections"))) {
+        const PN<BaseArray> rows = BaseDictionary::arrayForKey(section, rowsKey);
+        const auto broken = makeObject<BaseArray>();
+        for (const auto& row : BaseArray::items(rows)) {
+            std::vector<std::vector<std::string>> columns;
+            size_t count = 1;
+            for (const auto& cell : BaseArray::strings(asBaseArray(row))) {
+                columns.push_back(cellParts(cell));
+                count = std::max(count, columns.back().size());
+            }
+            for (size_t i = 0; i < count; ++i) {
+                const auto cells = makeObject<BaseArray>();
+                for (const auto& parts : columns)
+                    cells->addObject(BaseString::stringWithText(i < parts.size() ? parts[i] : ""));
+                broken->addObject(cells);
+            }
+        }
+        if (rows)
+            section->setObjectForKey(broken, rowsKey);
+    }
+}
+} // namespace
+
 PN<BaseString> DiveBriefingToPDF::renderPDF(const NN<BaseString>& templatePath,
                                             const NN<BaseString>& destinationFolder,
                                             const PN<BaseString>& logoPath) const {
@@ -27,6 +75,8 @@ PN<BaseString> DiveBriefingToPDF::renderPDF(const NN<BaseString>& templatePath,
             "background-image");
 
     const NN<BaseDictionary> content = makeContent();
+    breakLongRows(BaseDictionary::dictionaryForKey(content, "sections-table"), "item");
+    breakLongRows(BaseDictionary::dictionaryForKey(content, "photos-table"), "caption");
     const auto renderer = makeObject<BaseDocumentRendererPDF>();
     renderer->decodeFromDictionary(layout);
     // Pages of their own, which vanish when there is nothing to show.

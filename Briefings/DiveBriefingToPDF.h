@@ -54,5 +54,7 @@ private:
 // briefing may be null.
 NN<BaseArray> briefingSectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing,
                                     BriefingTexts::Units units);
+// As much of a site's description as has room beside its sketch. The sections hold a longer one whole.
+std::string briefingDescriptionBesideSketch(const PN<BaseDictionary>& site);
 // "07:45", as clocks at the site show it.
 std::string briefingClockTime(const PN<BaseDictionary>& briefing, double time, TextView pattern);

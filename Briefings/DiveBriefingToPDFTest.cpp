@@ -1,11 +1,13 @@
 #include "Briefings/DiveBriefingToPDF.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/JSONTest.h"
+#include "Platform/Environment.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <gtest/gtest.h>
 
 #include <cstdlib>
+#include <filesystem>
 
 namespace {
 std::string textOf(const PN<BaseString>& pdf) {
@@ -43,5 +45,28 @@ TEST(DiveBriefingToPDF, printsASiteUnderAFreeName) {
 
     BaseFile::writeStringAtomically(layout, "[]");
     EXPECT_FALSE(document("Reef").renderPDF(layout, folder, nullptr));
+    BaseFile::deleteFile(folder, BaseFile::DeleteContents);
+}
+
+TEST(DiveBriefingToPDF, printsLongTextsWhole) {
+    const BaseAutoreleasePool pool;
+    std::string words;
+    for (int i = 1; i <= 1000; ++i)
+        words += "word" + std::to_string(i) + (i % 7 ? " " : "\n");
+    const auto site = makeObject<SiteBriefing>("Reef"_S);
+    site->record()->setObjectForKey(BaseArray::arrayWithObjects({BaseDictionary::dictionaryWithKeysAndValues(
+                                        {{"kind", "Nets"_S}, {"text", BaseString::stringWithText(words)}})}),
+                                    "hazards");
+    const PN<BaseString> folder = BaseFile::createPrivateTemporaryFolder();
+    const std::filesystem::path program = Platform::programPath();
+    for (const char* layout : {"DIVEBRIEFING.JSON", "DIVEBRIEFING_SLATE.JSON"}) {
+        const std::string path = (program.parent_path() / "Templates" / layout).string();
+        const std::string text =
+            textOf(DiveBriefingToPDF(site, nullptr, ""_S, DiveBriefingToPDF::Layout::Page,
+                                     BriefingTexts::Units(false))
+                       .renderPDF(BaseString::stringWithText(path), folder.nonNull(), nullptr));
+        for (int i = 1; i <= 1000; ++i)
+            ASSERT_NE(text.find("word" + std::to_string(i)), std::string::npos) << layout << " " << i;
+    }
     BaseFile::deleteFile(folder, BaseFile::DeleteContents);
 }

@@ -131,11 +131,16 @@ std::string DiveBriefingToPDF::slatePlan() const {
 std::string DiveBriefingToPDF::slateEmergency() const {
     const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
     std::string text;
-    for (const auto& phone : dictionariesIn(emergency, "phones"))
-        text += textOf(phone, "label") + "  " + textOf(phone, "number") + "\n";
+    for (const auto& phone : dictionariesIn(emergency, "phones")) {
+        const std::string label = textOf(phone, "label");
+        text += (label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
+                textOf(phone, "number") + "\n";
+    }
     if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
         text += "VHF " + channel + "\n";
-    if (const std::string place = textOf(emergency, "oxygen_location"); !place.empty())
-        text += "O2: " + place + "\n";
+    const std::string place = textOf(emergency, "oxygen_location"),
+                      places = titlesOf("oxygen_places", emergency, "oxygen_places");
+    if (!place.empty() || !places.empty())
+        text += "O2: " + (place.empty() ? places : place) + "\n";
     return shortened(text, longestSlateText);
 }

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <set>
 
 namespace {
 Owned<BaseBuffer> fingerprintBuffer(uint32_t fingerprint) {
@@ -164,7 +165,7 @@ bool ShearwaterConnection::readManifest() {
 
     uint32_t pageCount = 0, knownCount = 0;
     const char* end = nullptr;
-    for (ByteList lastPage; !end;) {
+    for (std::set<ByteList> pages; !end;) {
         // Each time the computer answers with its next page.
         auto page = readMemory(manifestAddress, pageSize, Packing::None);
         if (!page) {
@@ -173,9 +174,9 @@ bool ShearwaterConnection::readManifest() {
             return false;
         }
         ++pageCount;
-        // A faulty one repeats the page for ever.
-        end = *page == lastPage ? "last page" : readManifestPage(*page, known, knownCount);
-        lastPage = std::move(*page);
+        const auto [newPage, isNew] = pages.insert(std::move(*page));
+        end = isNew ? readManifestPage(*newPage, known, knownCount) : "last page"; // else it never ends
+        isWhole_ &= isNew;
     }
     report_.divesToDownload = static_cast<uint32_t>(dives_.size());
     addMessage(
@@ -201,11 +202,16 @@ const char* ShearwaterConnection::readManifestPage(Bytes page, const std::unorde
             report_.newestFingerprint = fingerprintBuffer(fingerprint);
         if (stop == fingerprint)
             return "log marker";
+        const ListedDive listed{fingerprint, numberAt(record, 20)};
+        if (std::ranges::count(dives_, listed)) {
+            isWhole_ = false;
+            continue;
+        }
         ++report_.listedDives;
         if (known.contains(fingerprint))
             ++knownCount;
         else
-            dives_.push_back({fingerprint, numberAt(record, 20)});
+            dives_.push_back(listed);
     }
     return nullptr;
 }
@@ -220,7 +226,7 @@ bool ShearwaterConnection::downloadDives(DownloadListener& listener) {
     }
     report_.currentDive = 0;
     report_.currentFingerprint = nullptr;
-    report_.isComplete = true;
+    report_.isComplete = isWhole_;
     return true;
 }
 
@@ -234,6 +240,7 @@ bool ShearwaterConnection::downloadDive(const ListedDive& dive, DownloadListener
                                                 dive.address));
         return false;
     }
+    isWhole_ &= log->size() < 16 || numberAt(*log, 12) == dive.fingerprint;
     ShearwaterLogDecoder decoder(*log, modelNumber_);
     std::optional<DownloadedDive> decoded = decoder.decodeDive();
     listener.didProgress(number * 0.95 / count + 0.05);

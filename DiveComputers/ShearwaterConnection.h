@@ -27,6 +27,7 @@ private:
     struct ListedDive {
         uint32_t fingerprint;
         uint32_t address; // of its log, from the start of the logbook
+        bool operator==(const ListedDive&) const = default;
     };
     enum class Packing : uint8_t { None = 0x00, Packed = 0x10 }; // as requests name it
 
@@ -60,4 +61,7 @@ private:
     uint32_t modelNumber_ = 0;
     uint32_t logbookBase_ = 0; // address
     std::vector<ListedDive> dives_;
+    // False once it has answered what another request had asked: a part of the list that it had told before,
+    // or the log of another dive. Then a dive may be missing.
+    bool isWhole_ = true;
 };

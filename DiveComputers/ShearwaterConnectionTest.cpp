@@ -256,14 +256,38 @@ TEST(ShearwaterConnection, isNotHeldOrFilledByAFaultyComputer) {
               "Block 1 of the memory read at 80000000: 0 bytes, 0 received of 16777215 requested");
     EXPECT_EQ(withBlocks(ByteList(10)),
               "Block 1 of the memory read at 80000000 is not made of whole 9 bit values");
+}
 
-    SimulatedDiveComputer computer; // that never comes to its second page
-    computer.logs.assign(48, simpleLog(newest, 1));
-    computer.misbehave = [&](const ByteList&, ByteList&) {
-        computer.nextPage = 0;
+// A dive that it hasn't told, or not yet, must not pass for downloaded.
+TEST(ShearwaterConnection, noticesAnswersThatBelongToOtherRequests) {
+    for (const size_t pages : {1, 2}) { // after which the list begins again
+        SimulatedDiveComputer computer;
+        for (uint32_t i = 0; i < 100; ++i)
+            computer.logs.push_back(simpleLog(newest - i, 1));
+        computer.misbehave = [&](const ByteList&, ByteList&) {
+            computer.nextPage %= pages;
+            return true;
+        };
+        const Download download(computer);
+        EXPECT_EQ(download.outcome, DownloadOutcome::Completed) << download.error();
+        EXPECT_EQ(download.listener.dives.size(), 48 * pages);
+        EXPECT_FALSE(download.connection.report().isComplete);
+    }
+
+    SimulatedDiveComputer computer; // that hands out its first dive again in place of the second
+    computer.logs = {simpleLog(newest), simpleLog(newest - 1), simpleLog(newest - 2)};
+    computer.misbehave = [&, first = ByteList()](const ByteList& asked, ByteList& answer) mutable {
+        const ByteList firstBlock{0x36, 0x01};
+        const auto reads = std::ranges::count(computer.requests, firstBlock); // the first one is of the list
+        if (asked == firstBlock && reads == 2)
+            first = answer;
+        else if (asked == firstBlock && reads == 3)
+            answer = first;
         return true;
     };
-    EXPECT_EQ(Download(computer).listener.dives.size(), 48u);
+    const Download download(computer);
+    EXPECT_THAT(download.listener.starts, ElementsAre(newest, newest, newest - 2));
+    EXPECT_FALSE(download.connection.report().isComplete);
 }
 
 namespace {

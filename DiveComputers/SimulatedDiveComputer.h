@@ -137,10 +137,14 @@ private:
         switch (request[0]) {
         case 0x22:
             return readData(request);
-        case 0x35:
-            blocks_ = memoryAt(
-                static_cast<uint32_t>(request[3] << 24 | request[4] << 16 | request[5] << 8 | request[6]));
+        case 0x35: {
+            const uint32_t address =
+                static_cast<uint32_t>(request[3] << 24 | request[4] << 16 | request[5] << 8 | request[6]);
+            if (address != manifestAddress && logAt(address) >= logs.size())
+                return {0x7F, 0x35, 0x31}; // a fault has changed the address in its list
+            blocks_ = memoryAt(address);
             return {0x75, 0x10, 0xFE};
+        }
         case 0x36:
             return joined({{0x76, request[1]},
                            request[1] - 1u < blocks_.size() ? blocks_[request[1] - 1u] : ByteList()});
@@ -169,11 +173,14 @@ private:
         }
     }
 
-    // The next page of the dives, or a packed log. Logs lie 1 MB apart.
+    static constexpr uint32_t manifestAddress = 0xE0000000;
+    static size_t logAt(uint32_t address) { return address >> 20 & 0xFF; } // they lie 1 MB apart
+
+    // The next page of the dives, or a packed log.
     std::vector<ByteList> memoryAt(uint32_t address) {
         constexpr size_t dives = 48;
-        if (address != 0xE0000000)
-            return pack(logs.at(address >> 20 & 0xFF));
+        if (address != manifestAddress)
+            return pack(logs[logAt(address)]);
         ByteList page;
         for (size_t i = nextPage++ * dives; page.size() < dives * 32; ++i) {
             ByteList record(32);

@@ -117,7 +117,9 @@ TEST(ExchangeFormats, readTheTimesOfUDDF) {
         {"2024-05-01T10:20:30+02", -7200, 7200},
         {"2024-05-01T10:20:30+00:02", -7200, 7200}, // hours in the place of minutes
         {"2024-05-01T10:20:30+00:15", -900, 900},
-        {"2024-05-01T10:20:30+0200", -3600, 3600}, // no zone: 200 hours
+        {"2024-05-01T10:20:30+0200", -7200, 7200},
+        {"2024-05-01T10:20:30-0330", 12600, -12600},
+        {"2024-05-01T10:20:30+02:99", -3600, 3600}, // no zone
     };
     for (const auto& [datetime, start, utcOffset] : cases) {
         const NN<BaseDictionary> dive =
@@ -128,6 +130,10 @@ TEST(ExchangeFormats, readTheTimesOfUDDF) {
     for (const char* datetime : {"", "2024-05-01", "2024-13-01T10:20:30Z", "2024-05-01T99:20:30Z",
                                  "2024-05-99999999999999999999T10:20:30Z"})
         EXPECT_EQ(imported(importUDDF, around(uddfDive("", datetime).c_str())), "(unusable)") << datetime;
+
+    // UDDF tells zones in whole minutes; the start stays.
+    EXPECT_EQ(imported(importUDDF, exported(exportUDDF, {R"({"start":1714558830,"utc_offset":7213})"})),
+              R"({"duration":0,"max_depth":0,"start":1714558830,"utc_offset":7200})");
 }
 
 TEST(ExchangeFormats, understandTheTanksAndWaypointsOfDevices) {

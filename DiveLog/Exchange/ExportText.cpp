@@ -43,7 +43,9 @@ NN<BaseString> formatUTCOffset(double utcOffset) {
 }
 
 NN<BaseString> formatISODateTimeWithOffset(double start, double utcOffset) {
-    return formatLocalDateTime(start, utcOffset, "%FT%T")
+    constexpr double minute = 60;
+    // By the offset as it is written, so that both together tell the start.
+    return formatLocalDateTime(start, std::round(utcOffset / minute) * minute, "%FT%T")
         ->stringByAppendingString(formatUTCOffset(utcOffset));
 }
 

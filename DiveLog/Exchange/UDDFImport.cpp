@@ -26,7 +26,11 @@ double offsetOfZone(std::string_view zone, double deviceUTCOffset) {
     double numbers[2] = {};
     const size_t count = readWholeNumbers(zone, ":", numbers);
     auto [hours, minutes] = numbers;
-    if (!count || hours > 24)
+    if (count == 1 && hours >= 100) { // "+0200"
+        minutes = std::fmod(hours, 100);
+        hours = std::floor(hours / 100);
+    }
+    if (!count || hours > 24 || minutes > 59)
         return deviceUTCOffset;
     // Some devices write the hours where the minutes belong: no zone is that near to UTC.
     if (hours == 0 && minutes >= 1 && minutes <= 14)

@@ -249,7 +249,7 @@ TEST(ExchangeFormats, writeALineForEachDiveIntoCSV) {
                  ",2024-05-01,17:00,-04:30,,,,,,,,,,,,,,\n");
 }
 
-TEST(ExchangeFormats, nameGasesAndReadClocks) {
+TEST(ExchangeFormats, nameGasesAndReadNumbers) {
     const BaseAutoreleasePool pool;
     constexpr struct {
         double oxygen, helium;
@@ -265,6 +265,16 @@ TEST(ExchangeFormats, nameGasesAndReadClocks) {
     for (const auto& [text, seconds] : clocks) {
         const double read = parseClockDuration(BaseString::stringWithBytes(text));
         EXPECT_TRUE(std::isnan(seconds) ? std::isnan(read) : read == seconds) << text;
+    }
+    constexpr struct {
+        const char* text;
+        double number;
+    } quantities[] = {{" 12.5 m", 12.5}, {"12,5 m", 12.5}, {"-0,5", -0.5},
+                      {"12, 5", 12},     {"12.5,7", 12.5}, {"20000000,0", 2e7},
+                      {",5", NAN},       {"1,5e999", NAN}, {"inf", NAN}};
+    for (const auto& [text, number] : quantities) {
+        const double read = leadingNumber(BaseString::stringWithBytes(text));
+        EXPECT_TRUE(std::isnan(number) ? std::isnan(read) : read == number) << text;
     }
     constexpr struct {
         double number;

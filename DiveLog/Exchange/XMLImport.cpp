@@ -147,8 +147,13 @@ double leadingNumber(const PN<BaseString>& text) {
     if (!text)
         return NAN;
     char* end = nullptr;
-    const double number = Platform::parseDouble(text->bytes(), &end);
-    return end != text->bytes() && std::isfinite(number) ? number : NAN;
+    double number = Platform::parseDouble(text->bytes(), &end);
+    const std::string_view whole(text->bytes(), end);
+    // Some programs write the decimal comma of their user.
+    if (!whole.empty() && end[0] == ',' && ASCII::isDigit(end[1]) &&
+        whole.find_first_of(".eE") == std::string_view::npos)
+        number = Platform::parseDouble((std::string(whole) + '.' + (end + 1)).c_str(), nullptr);
+    return !whole.empty() && std::isfinite(number) ? number : NAN;
 }
 
 size_t readWholeNumbers(std::string_view& text, std::string_view separators, std::span<double> numbers) {

@@ -24,7 +24,7 @@ double childElementDouble(const PN<XML_MiniNode>& element, const NN<BaseString>&
 // With its entities replaced; null when the element doesn't have it.
 PN<BaseString> attributeText(const PN<XML_MiniNode>& element, KeyRef name);
 double attributeDouble(const PN<XML_MiniNode>& element, KeyRef name);
-// The number at the start of a text such as "12.5 m".
+// The number at the start of a text such as "12.5 m" or "12,5 m".
 double leadingNumber(const PN<BaseString>& text);
 
 // Reads whole numbers of any length, between which the separators stand, and answers how many there are. The

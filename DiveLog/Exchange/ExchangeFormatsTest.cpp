@@ -157,6 +157,11 @@ TEST(ExchangeFormats, understandTheTanksAndWaypointsOfDevices) {
               R"({"helium":0,"oxygen":0.21}],"duration":10,"max_depth":3,)"
               R"("samples":[{"depth":3,"gas":1,"t":0},{"depth":3,"gas":2,"t":10}],)" +
                   start);
+    // A computer shows a little less than 0 m at the surface, and 0 K for a temperature that it doesn't know.
+    EXPECT_EQ(importedUDDF("<samples><waypoint><depth>-0.1</depth><divetime>0</divetime>"
+                           "<temperature>0.0</temperature></waypoint></samples><informationafterdive>"
+                           "<lowesttemperature>0</lowesttemperature></informationafterdive>"),
+              R"({"duration":0,"max_depth":0,"samples":[{"depth":0,"t":0}],)" + start);
     EXPECT_EQ(importedUDDF("<informationafterdive><rating><ratingvalue>7</ratingvalue></rating>"
                            "<notes><para> a </para><para/><para>b</para></notes></informationafterdive>"),
               R"({"notes":"a\nb","rating":4,)" + start);

@@ -105,13 +105,10 @@ Owned<BaseArray> readSamples(const PN<XML_MiniNode>& computer) {
         if (element->name()->text() != "sample")
             return;
         const double time = parseClockDuration(attributeText(element, "time"));
-        const double depth = attributeDouble(element, "depth");
-        if (std::isnan(time) || std::isnan(depth))
+        const PN<BaseDictionary> sample =
+            importedSample(time, attributeDouble(element, "depth"), attributeDouble(element, "temp"));
+        if (!sample)
             return;
-        const Owned<BaseDictionary> sample = makeObject<BaseDictionary>(4u);
-        sample->setObjectForKey(time, "t");
-        sample->setObjectForKey(depth, "depth");
-        sample->setDoubleForKey(attributeDouble(element, "temp"), "temperature");
         for (; nextChange != changes.end() && nextChange->time <= time; ++nextChange)
             sample->setObjectForKey(nextChange->cylinder, "gas");
         samples->addObject(sample);

@@ -1,4 +1,5 @@
 #include "Core/Utility/ASCII.h"
+#include "Core/Utility/PhysicalUnits.h"
 #include "DiveLog/Exchange/ExchangeFormats.h"
 #include "DiveLog/Exchange/XMLImport.h"
 
@@ -6,8 +7,6 @@
 #include <string>
 
 namespace {
-constexpr double freezingPoint = 273.15; // K
-
 using Elements = BaseTypedArray<XML_MiniNode>;
 
 struct StartTime {
@@ -72,6 +71,12 @@ private:
     std::map<std::string, Owned<BaseString>> buddies_;
     std::map<std::string, Owned<BaseDictionary>> mixes_;
 };
+
+// NaN also for 0 K, which devices write for a temperature that they don't know.
+double childElementCelsius(const PN<XML_MiniNode>& element, const NN<BaseString>& name) {
+    const double kelvin = childElementDouble(element, name);
+    return kelvin > 0 ? temperatureFromKelvin(kelvin, TemperatureUnit::Celsius) : NAN;
+}
 
 std::string attribute(const PN<XML_MiniNode>& element, KeyRef name) {
     return std::string(TextView(attributeText(element, name)));
@@ -192,15 +197,11 @@ Owned<BaseArray> UDDFReader::readSamples(const PN<XML_MiniNode>& samples, Cylind
                 cylinders.list->addObject(cylinderOfMix(mix));
             nextGas = BaseNumber::numberWithValue(BaseNumber::valueWithInteger(position->second));
         }
-        const double time = childElementDouble(waypoint, "divetime"_S);
-        const double depth = childElementDouble(waypoint, "depth"_S);
-        // Devices also write waypoints that hold nothing but an alarm.
-        if (std::isnan(time) || std::isnan(depth))
+        const PN<BaseDictionary> sample = importedSample(childElementDouble(waypoint, "divetime"_S),
+                                                         childElementDouble(waypoint, "depth"_S),
+                                                         childElementCelsius(waypoint, "temperature"_S));
+        if (!sample)
             return;
-        const Owned<BaseDictionary> sample = makeObject<BaseDictionary>(4u);
-        sample->setObjectForKey(time, "t");
-        sample->setObjectForKey(depth, "depth");
-        sample->setDoubleForKey(childElementDouble(waypoint, "temperature"_S) - freezingPoint, "temperature");
         sample->setObjectForKey(nextGas, "gas");
         nextGas = nullptr;
         result->addObject(sample);
@@ -228,7 +229,7 @@ PN<BaseDictionary> UDDFReader::readDive(const NN<XML_MiniNode>& element) const {
     NN<BaseDictionary> dive = newImportedEntryDictionary();
     dive->setObjectsForKeys({{"start", start}, {"utc_offset", utcOffset}});
     dive->setDoubleForKey(childElementDouble(before, "divenumber"_S), "number");
-    dive->setDoubleForKey(childElementDouble(before, "airtemperature"_S) - freezingPoint, "air_temperature");
+    dive->setDoubleForKey(childElementCelsius(before, "airtemperature"_S), "air_temperature");
     followLinks(before, dive);
 
     Cylinders cylinders = readTanks(element);
@@ -242,8 +243,7 @@ PN<BaseDictionary> UDDFReader::readDive(const NN<XML_MiniNode>& element) const {
     dive->setDoubleForKey(childElementDouble(after, "greatestdepth"_S), "max_depth");
     dive->setDoubleForKey(childElementDouble(after, "averagedepth"_S), "average_depth");
     dive->setDoubleForKey(childElementDouble(after, "diveduration"_S), "duration");
-    dive->setDoubleForKey(childElementDouble(after, "lowesttemperature"_S) - freezingPoint,
-                          "water_temperature");
+    dive->setDoubleForKey(childElementCelsius(after, "lowesttemperature"_S), "water_temperature");
     dive->setDoubleForKey(childElementDouble(after, "visibility"_S), "visibility");
     dive->setObjectForKey(readNotes(XML_MiniNode::childNamed(after, "notes"_S)), "notes");
     const double rating = childElementDouble(XML_MiniNode::childNamed(after, "rating"_S), "ratingvalue"_S);

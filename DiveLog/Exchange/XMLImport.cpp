@@ -219,6 +219,18 @@ NN<BaseDictionary> newImportedEntryDictionary() {
     return makeObject<LogEntry>()->dictionary();
 }
 
+PN<BaseDictionary> importedSample(double time, double depth, double temperature) {
+    constexpr double surfaceError = -1; // m; what a computer may show too little, by the weather
+    if (std::isnan(time) || std::isnan(depth))
+        return nullptr;
+    auto sample = makeObject<BaseDictionary>(4u);
+    sample->setObjectForKey(time, "t");
+    // The log refuses a dive above water.
+    sample->setObjectForKey(depth < 0 && depth >= surfaceError ? 0 : depth, "depth");
+    sample->setDoubleForKey(temperature, "temperature");
+    return sample;
+}
+
 PN<BaseDictionary> importedPosition(double latitude, double longitude) {
     if (std::isnan(latitude) || std::isnan(longitude) || (latitude == 0 && longitude == 0))
         return nullptr;

@@ -37,6 +37,8 @@ double parseClockDuration(const PN<BaseString>& text);
 
 // With a new identifier, "created" and "modified".
 NN<BaseDictionary> newImportedEntryDictionary();
+// {"t", "depth", "temperature"}; null without a time or a depth, as devices write what holds only an alarm.
+PN<BaseDictionary> importedSample(double time, double depth, double temperature);
 // {"latitude", "longitude"}; null unless both are numbers, and for 0, 0, which devices write for none.
 PN<BaseDictionary> importedPosition(double latitude, double longitude);
 // What the samples tell of a dive, as far as the dive itself doesn't.

@@ -6,19 +6,20 @@
 // for each of three jobs; both come from the same build and run on the same machine, so they exchange plain
 // records. Texts for the log go to the program's standard error output, a line each.
 //
-//   halcyra-film facts FILM
-//       answers with a FilmAnswer as soon as it runs, and then with FilmFacts.
-//   halcyra-film frames FILM WIDTH HEIGHT STEP
-//       answers with the film's frames, scaled to the size: a FilmFrame before the pixels of each, which are
-//       WIDTH * HEIGHT * 4 bytes (blue, green, red and one without meaning), and a FilmFrame with the mark
-//       `end` or `failed` behind the last. With a STEP above 0, in nanoseconds, only the frames shown at 0,
-//       STEP, 2 * STEP and so on come, each once and with its own time; one that can't be read is left out.
+//   halcyra-film facts FILM NAME
+//       answers with a FilmAnswer as soon as it runs, and then with FilmFacts. NAME is that of the new film.
+//   halcyra-film frames FILM TURN WIDTH HEIGHT STEP
+//       answers with the film's frames, turned clockwise by TURN degrees and scaled to the size: a FilmFrame
+//       before the pixels of each, which are WIDTH * HEIGHT * 4 bytes (blue, green, red and one without
+//       meaning), and a FilmFrame with the mark `end` or `failed` behind the last. With a STEP above 0, in
+//       nanoseconds, only the frames shown at 0, STEP, 2 * STEP and so on come, each once and with its own
+//       time; one that can't be read is left out.
 //   halcyra-film write FILM OUTPUT NAME WIDTH HEIGHT RATE_NUMERATOR RATE_DENOMINATOR CODEC BIT_RATE
 //       writes a film to the path OUTPUT, in the container that the file name NAME asks for, with the sound
-//       and the rotation of FILM. CODEC is "h264" or "hevc". Answers with a FilmAnswer once it is ready to
-//       take frames. Then it reads FilmFrames, each but the one with the mark `end` followed by its pixels in
-//       NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second time: `done` says that the film is whole.
-//       An input that ends without the mark leaves no file.
+//       of FILM, and with its rotation if the container can tell it. CODEC is "h264" or "hevc". Answers with
+//       a FilmAnswer once it is ready to take frames. Then it reads FilmFrames, each but the one with the
+//       mark `end` followed by its pixels in NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second time:
+//       `done` says that the film is whole. An input that ends without the mark leaves no file.
 //
 // An answer that is missing or cut short means that the program has failed.
 
@@ -34,13 +35,15 @@ enum class Result : int32_t {
 
 struct FilmFacts {
     Result result = Result::done; // all else counts only when it is `done`
-    uint32_t width = 0;           // of the picture with square pixels, before it is rotated
+    uint32_t width = 0;           // of the picture with square pixels, turned by `turn`
     uint32_t height = 0;
     int32_t rateNumerator = 30; // frames in a second
     int32_t rateDenominator = 1;
-    int32_t rotation = 0; // degrees clockwise that players turn the picture by: 0, 90, 180 or 270
+    // Players turn the picture clockwise by 0, 90, 180 or 270 degrees. Where the new film can't tell them to,
+    // its frames have to be turned.
+    int32_t rotation = 0; // that the new film tells
+    int32_t turn = 0;     // for its frames
     int32_t isHEVC = 0;   // 1 when the film is coded so
-    int32_t reserved = 0;
     int64_t bitRate = 0;  // of the pictures, in bits per second; 0 when it isn't known
     int64_t duration = 0; // ns; 0 when it isn't known
 };

@@ -51,7 +51,7 @@ int clockwiseRotation(const AVStream* video) {
     return degrees % 90 == 0 ? degrees : 0;
 }
 
-FilmFacts factsOf(const char* path) {
+FilmFacts factsOf(const char* path, const char* newName) {
     const FilmSource film(path);
     if (!film.isOpen())
         return {.result = Result::cannotRead};
@@ -72,7 +72,9 @@ FilmFacts factsOf(const char* path) {
         facts.rateNumerator = video->avg_frame_rate.num;
         facts.rateDenominator = video->avg_frame_rate.den;
     }
-    facts.rotation = clockwiseRotation(video);
+    (FilmWriter::tellsRotation(newName) ? facts.rotation : facts.turn) = clockwiseRotation(video);
+    if (facts.turn % 180 != 0)
+        std::swap(facts.width, facts.height);
     facts.isHEVC = codec.codec_id == AV_CODEC_ID_HEVC;
     facts.bitRate = codec.bit_rate;
     facts.duration = film.duration(nanoseconds);
@@ -137,11 +139,11 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
     return true;
 }
 
-bool sayFrames(const char* path, int width, int height, int64_t step) {
+bool sayFrames(const char* path, int turn, int width, int height, int64_t step) {
     FrameReader film(path);
     if (!film.isOpen())
         return false;
-    FrameScaler scaler(width, height, film.timeBase());
+    FrameScaler scaler(turn, width, height, film.timeBase());
     return step > 0 ? sayFramesAtSteps(film, scaler, step) : sayAllFrames(film, scaler);
 }
 
@@ -193,10 +195,10 @@ int main(int count, char** arguments) {
     av_log_set_level(AV_LOG_WARNING);
     std::setvbuf(stdout, nullptr, _IONBF, 0); // what is said arrives at once
 
-    if (job == "facts" && count == 3)
-        return say(FilmAnswer()) && say(factsOf(film)) ? 0 : 1;
-    if (job == "frames" && count == 6) {
-        const bool succeeded = sayFrames(film, number(3), number(4), std::atoll(arguments[5]));
+    if (job == "facts" && count == 4)
+        return say(FilmAnswer()) && say(factsOf(film, arguments[3])) ? 0 : 1;
+    if (job == "frames" && count == 7) {
+        const bool succeeded = sayFrames(film, number(3), number(4), number(5), std::atoll(arguments[6]));
         const auto mark = succeeded ? FilmFrame::Mark::end : FilmFrame::Mark::failed;
         return say(FilmFrame{.mark = mark}) && succeeded ? 0 : 1;
     }

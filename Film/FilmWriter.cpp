@@ -57,6 +57,13 @@ bool allocate(AVFrame& frame, const AVCodecContext& encoder, AVPixelFormat forma
 
 } // namespace
 
+bool FilmWriter::tellsRotation(const char* name) {
+    // MP4 and its relatives have this option in common.
+    const AVClass* const options = containerFor(name)->priv_class;
+    return options &&
+           av_opt_find(const_cast<AVClass**>(&options), "movflags", nullptr, 0, AV_OPT_SEARCH_FAKE_OBJ);
+}
+
 FilmAnswer FilmWriter::open(const Wishes& wishes) {
     if (!source_.isOpen() || !source_.video())
         return {.result = Result::cannotRead};
@@ -128,7 +135,8 @@ bool FilmWriter::openOutput(const Wishes& wishes, const AVStream* sound) {
     video_->time_base = encoder_->time_base;
     video_->avg_frame_rate = wishes.rate;
     video_->sample_aspect_ratio = encoder_->sample_aspect_ratio;
-    copyRotation(source_.video(), video_);
+    if (tellsRotation(wishes.name))
+        copyRotation(source_.video(), video_);
     if (sound) {
         if (!sound_ || avcodec_parameters_copy(sound_->codecpar, sound->codecpar) < 0)
             return false;

@@ -6,7 +6,8 @@
 #include <map>
 #include <string>
 
-// Writes a film of new frames, with the sound and the rotation of the film that they were made from.
+// Writes a film of new frames, with the sound of the film that they were made from, and with its rotation if
+// the container can tell it.
 class FilmWriter {
 public:
     struct Wishes {
@@ -17,6 +18,9 @@ public:
         bool isHEVC;
         int64_t bitRate;
     };
+
+    // Whether players turn the pictures of a film with this file name as it tells them.
+    static bool tellsRotation(const char* name);
 
     explicit FilmWriter(const char* film) : source_(film) {}
 

@@ -30,12 +30,16 @@ bool FrameScaler::prepare(const AVFrame& frame) {
     // Most high-definition films don't name their colours' matrix. Without one they would count as old
     // television, and red would lose a tenth of its light.
     const char* const unnamedMatrix = frame.height >= 720 ? "bt709" : "smpte170m";
-    char arguments[200], filters[200];
+    const char* const turn = turn_ == 90    ? "transpose=clock,"
+                             : turn_ == 180 ? "hflip,vflip,"
+                             : turn_ == 270 ? "transpose=cclock,"
+                                            : "";
+    char arguments[200], filters[400];
     std::snprintf(arguments, sizeof arguments, "video_size=%dx%d:pix_fmt=%d:time_base=%d/%d", frame.width,
                   frame.height, frame.format, timeBase_.num, timeBase_.den);
     std::snprintf(filters, sizeof filters,
-                  "yadif=deint=interlaced,scale=%d:%d:flags=bilinear:in_color_matrix=%s,format=bgr0", width_,
-                  height_, frame.colorspace == AVCOL_SPC_UNSPECIFIED ? unnamedMatrix : "auto");
+                  "yadif=deint=interlaced,%sscale=%d:%d:flags=bilinear:in_color_matrix=%s,format=bgr0", turn,
+                  width_, height_, frame.colorspace == AVCOL_SPC_UNSPECIFIED ? unnamedMatrix : "auto");
 
     graph_.reset(avfilter_graph_alloc());
     AVFilterInOut* outputs = nullptr; // of the filters

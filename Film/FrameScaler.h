@@ -8,16 +8,16 @@ extern "C" {
 #include <libavfilter/avfilter.h>
 }
 
-// Makes each decoded frame one whole picture, without the combs of interlaced films, in a given size, as
-// blue, green, red and a byte without meaning.
+// Makes each decoded frame one whole picture, without the combs of interlaced films, turned, in a given size,
+// as blue, green, red and a byte without meaning.
 class FrameScaler {
 public:
     // Gets a scaled frame and its time in ns, as the decoded frames count it. False ends the work.
     using Use = std::function<bool(const AVFrame& frame, int64_t time)>;
 
-    // `timeBase` is that of the decoded frames' times.
-    FrameScaler(int width, int height, AVRational timeBase)
-        : width_(width), height_(height), timeBase_(timeBase) {}
+    // `turn` is 0, 90, 180 or 270 degrees clockwise, and `timeBase` that of the decoded frames' times.
+    FrameScaler(int turn, int width, int height, AVRational timeBase)
+        : turn_(turn), width_(width), height_(height), timeBase_(timeBase) {}
 
     // Scaled frames come when they are ready, which may be after the next one was added. False when a frame
     // can't be scaled, or `use` says so.
@@ -28,7 +28,7 @@ private:
     bool prepare(const AVFrame& frame);
     bool handOn(const Use& use);
 
-    const int width_, height_;
+    const int turn_, width_, height_;
     const AVRational timeBase_;
 
     // The filters, for frames like the last one; null when there are none.

@@ -51,9 +51,11 @@ private:
     std::string osPath(const NN<BaseString>& path) const {
         return std::string(BaseFile::osPath(path)->text());
     }
+    std::string newName() const { return std::string(job_.outputPath->lastPathComponent()->text()); }
     FilmProgram startReader(int64_t step) const {
-        return FilmProgram(*job_.cancellation, {"frames", osPath(job_.inputPath), std::to_string(width_),
-                                                std::to_string(height_), std::to_string(step)});
+        return FilmProgram(*job_.cancellation,
+                           {"frames", osPath(job_.inputPath), std::to_string(facts_.turn),
+                            std::to_string(width_), std::to_string(height_), std::to_string(step)});
     }
     UWImageView frameView() {
         return {.pixels = frame_.data(),
@@ -97,7 +99,7 @@ std::string FilmCorrection::correct() {
 }
 
 std::string FilmCorrection::prepare() {
-    FilmProgram program(*job_.cancellation, {"facts", osPath(job_.inputPath)});
+    FilmProgram program(*job_.cancellation, {"facts", osPath(job_.inputPath), newName()});
     FilmAnswer greeting;
     if (!program.read(greeting))
         return noProgram;
@@ -186,11 +188,10 @@ std::string FilmCorrection::write(const BaseFile& output) {
     for (const Codec& codec : std::span(codecs).subspan(facts_.isHEVC ? 0 : 1)) {
         const double bitRate = std::max(pixelRate * codec.bitsPerPixel, static_cast<double>(facts_.bitRate));
         FilmProgram writer(*job_.cancellation,
-                           {"write", osPath(job_.inputPath), std::string(output.path()->text()),
-                            std::string(job_.outputPath->lastPathComponent()->text()), std::to_string(width_),
-                            std::to_string(height_), std::to_string(facts_.rateNumerator),
-                            std::to_string(facts_.rateDenominator), codec.name,
-                            std::to_string(static_cast<int64_t>(bitRate))});
+                           {"write", osPath(job_.inputPath), std::string(output.path()->text()), newName(),
+                            std::to_string(width_), std::to_string(height_),
+                            std::to_string(facts_.rateNumerator), std::to_string(facts_.rateDenominator),
+                            codec.name, std::to_string(static_cast<int64_t>(bitRate))});
         FilmAnswer answer;
         if (!writer.read(answer) || answer.result == Film::Result::cannotWrite)
             return cannotWrite;

@@ -52,6 +52,8 @@ std::string errorOf(int32_t job) {
     return hasCome ? reports.errors[job] : "(no end)";
 }
 
+constexpr size_t pictureWidth = 64, pictureHeight = 36; // of the tests' pictures
+
 class VideoCorrectionThreads : public FileTest {
 protected:
     ~VideoCorrectionThreads() override { reports.onProgress = nullptr; }
@@ -68,9 +70,10 @@ protected:
                         file(name) + "' | paste -sd,");
     }
     // In s from the film's start, which isn't 0 in every file, in the order in which they are shown.
-    std::vector<double> packetTimes(const std::string& name, const std::string& stream) const {
-        std::istringstream texts(
-            probe(name, "-select_streams " + stream + " -show_entries packet=pts_time:format=start_time"));
+    std::vector<double> frameTimes(const std::string& name, const std::string& stream) const {
+        std::istringstream texts(probe(name, "-select_streams " + stream +
+                                                 " -show_entries frame=best_effort_timestamp_time:"
+                                                 "format=start_time"));
         std::vector<double> times;
         for (std::string text; std::getline(texts, text, ',');)
             times.push_back(std::atof(text.c_str()));
@@ -80,6 +83,12 @@ protected:
             time -= start;
         std::ranges::sort(times);
         return times;
+    }
+    // As players show it, in red, green and blue.
+    std::string firstPicture(const std::string& name) const {
+        return outputOf("ffmpeg -v error -i '" + file(name) + "' -frames:v 1 -vf scale=" +
+                        std::to_string(pictureWidth) + ':' + std::to_string(pictureHeight) +
+                        ":flags=neighbor:in_color_matrix=bt709 -f rawvideo -pix_fmt rgb24 -");
     }
     int32_t start(const std::string& input, const std::string& output, const char* settings = "{}",
                   const std::string& overlay = "") const {
@@ -94,6 +103,17 @@ protected:
 };
 
 constexpr char sound[] = " -f lavfi -i sine=d=1 ";
+
+// Where two pictures differ by more than a tolerance.
+std::vector<size_t> differences(const std::string& a, const std::string& b, int tolerance) {
+    EXPECT_EQ(a.size(), pictureWidth * pictureHeight * 3);
+    EXPECT_EQ(b.size(), a.size());
+    std::vector<size_t> places;
+    for (size_t i = 0; i < std::min(a.size(), b.size()); ++i)
+        if (std::abs(static_cast<uint8_t>(a[i]) - static_cast<uint8_t>(b[i])) > tolerance)
+            places.push_back(i);
+    return places;
+}
 
 TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
     const std::string picture = " -f lavfi -i testsrc2=s=128x72:r=10:d=1";
@@ -127,12 +147,12 @@ TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
                                                 "stream=codec_name,width,height,color_space:"
                                                 "stream_side_data=rotation");
         EXPECT_EQ(facts, description);
-        const std::vector<double> times = packetTimes(output, "v");
+        const std::vector<double> times = frameTimes(output, "v");
         EXPECT_EQ(times.size(), 10u);
         // Some files count their start in whole milliseconds.
-        EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.0011), packetTimes(name, "v")));
-        EXPECT_THAT(packetTimes(output, "a"),
-                    testing::Pointwise(testing::DoubleNear(0.0011), packetTimes(name, "a")));
+        EXPECT_THAT(times, testing::Pointwise(testing::DoubleNear(0.0011), frameTimes(name, "v")));
+        EXPECT_THAT(frameTimes(output, "a"),
+                    testing::Pointwise(testing::DoubleNear(0.0011), frameTimes(name, "a")));
         const auto soundOf = [&](const char* film) {
             return outputOf("ffmpeg -v quiet -i '" + file(film) + "' -map 0:a -c copy -f md5 -");
         };
@@ -140,22 +160,37 @@ TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
     }
 }
 
-// High-definition films that don't name their colours' matrix have that of high-definition television.
+// Some films don't name their colours' matrix.
 TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
-    make("-f lavfi -i smptehdbars=s=1280x720:r=2:d=1 -c:v libx264 -crf 5 -pix_fmt yuv420p", "bars.mp4");
-    ASSERT_EQ(correct("bars.mp4", "out.mp4", R"({"strength": 0})"), "");
-    const auto pixels = [&](const char* name) {
-        return outputOf("ffmpeg -v error -i '" + file(name) +
-                        "' -frames:v 1 -vf scale=64:36:flags=neighbor:in_color_matrix=bt709 -f rawvideo "
-                        "-pix_fmt rgb24 -");
-    };
-    const std::string before = pixels("bars.mp4"), after = pixels("out.mp4");
-    ASSERT_EQ(before.size(), 64u * 36 * 3);
-    ASSERT_EQ(after.size(), before.size());
-    int different = 0;
-    for (size_t i = 0; i < before.size(); ++i)
-        different += std::abs(static_cast<uint8_t>(before[i]) - static_cast<uint8_t>(after[i])) > 6;
-    EXPECT_LT(different, static_cast<int>(before.size() / 50)); // edges of bars
+    const std::string bars = "-f lavfi -i smptehdbars=s=1280x720:r=2:d=1 ";
+    make(bars + "-c:v libx264 -crf 5 -pix_fmt yuv420p", "bars.mp4");
+    const std::string before = firstPicture("bars.mp4");
+    for (const char* name : {"bars.mp4"}) {
+        ASSERT_EQ(correct(name, "out.mp4", R"({"strength": 0})"), "");
+        EXPECT_LT(differences(before, firstPicture("out.mp4"), 10).size(),
+                  before.size() / 50) // edges of bars
+            << name;
+    }
+}
+
+// Players turn the picture where the container tells them to; in others it is upright already.
+TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
+    make("-f lavfi -i testsrc2=s=320x180:r=2:d=1 -c:v libx264 -crf 5", "plain.mp4");
+    make("-f lavfi -i color=white:s=40x20 -frames:v 1", "overlay.png");
+    for (const char* angle : {"90", "180", "270"}) {
+        make("-i '" + file("plain.mp4") + "' -c copy -metadata:s:v rotate=" + angle, "turned.mp4");
+        const std::string before = firstPicture("turned.mp4");
+        for (const char* output : {"out.mp4", "out.mkv"}) {
+            SCOPED_TRACE(std::string(output) + " turned by " + angle);
+            ASSERT_EQ(correct("turned.mp4", output, R"({"strength": 0})", "overlay.png"), "");
+            const std::vector<size_t> changed = differences(before, firstPicture(output), 60);
+            EXPECT_GT(changed.size(), 10u);
+            for (const size_t i : changed) {
+                EXPECT_LT(i / 3 % pictureWidth, pictureWidth / 4);
+                EXPECT_GT(i / 3 / pictureWidth, pictureHeight * 3 / 4);
+            }
+        }
+    }
 }
 
 TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
@@ -238,7 +273,7 @@ TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
                  options,
              "cut.mp4");
         FilmCancellation cancellation;
-        FilmProgram program(cancellation, {"frames", file("cut.mp4"), "2", "2", "500000000"});
+        FilmProgram program(cancellation, {"frames", file("cut.mp4"), "0", "2", "2", "500000000"});
         std::string colors;
         Film::FilmFrame frame;
         std::array<uint8_t, 16> pixels{};

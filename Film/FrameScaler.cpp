@@ -9,7 +9,8 @@ extern "C" {
 
 bool FrameScaler::add(AVFrame& frame, const Use& use) {
     const bool fits = frame.width == frameWidth_ && frame.height == frameHeight_ &&
-                      frame.format == frameFormat_ && frame.colorspace == colorSpace_;
+                      frame.format == frameFormat_ && frame.colorspace == colorSpace_ &&
+                      frame.color_trc == transfer_;
     if (graph_ && !fits && !finish(use))
         return false;
     return (graph_ || prepare(frame)) && av_buffersrc_write_frame(source_, &frame) >= 0 && handOn(use);
@@ -26,6 +27,7 @@ bool FrameScaler::prepare(const AVFrame& frame) {
     frameHeight_ = frame.height;
     frameFormat_ = frame.format;
     colorSpace_ = frame.colorspace;
+    transfer_ = frame.color_trc;
 
     // Most high-definition films don't name their colours' matrix. Without one they would count as old
     // television, and red would lose a tenth of its light.
@@ -34,12 +36,20 @@ bool FrameScaler::prepare(const AVFrame& frame) {
                              : turn_ == 180 ? "hflip,vflip,"
                              : turn_ == 270 ? "transpose=cclock,"
                                             : "";
+    // Films of a high dynamic range (BT.2100) would look dull. White paper, which they show with 203 cd/m²,
+    // becomes white; the little that is brighter is lost.
+    const bool hasHighRange =
+        frame.color_trc == AVCOL_TRC_SMPTE2084 || frame.color_trc == AVCOL_TRC_ARIB_STD_B67;
+    const char* const usualRange =
+        hasHighRange ? "zscale=pin=bt2020:min=bt2020nc:p=bt709:t=bt709:m=gbr:r=full:npl=203,format=gbrp,"
+                     : "";
     char arguments[200], filters[400];
     std::snprintf(arguments, sizeof arguments, "video_size=%dx%d:pix_fmt=%d:time_base=%d/%d", frame.width,
                   frame.height, frame.format, timeBase_.num, timeBase_.den);
     std::snprintf(filters, sizeof filters,
-                  "yadif=deint=interlaced,%sscale=%d:%d:flags=bilinear:in_color_matrix=%s,format=bgr0", turn,
-                  width_, height_, frame.colorspace == AVCOL_SPC_UNSPECIFIED ? unnamedMatrix : "auto");
+                  "yadif=deint=interlaced,%sscale=%d:%d:flags=bilinear:in_color_matrix=%s,%sformat=bgr0",
+                  turn, width_, height_, frame.colorspace == AVCOL_SPC_UNSPECIFIED ? unnamedMatrix : "auto",
+                  usualRange);
 
     graph_.reset(avfilter_graph_alloc());
     AVFilterInOut* outputs = nullptr; // of the filters

@@ -37,6 +37,7 @@ private:
     AVFilterContext* sink_ = nullptr;
     int frameWidth_ = 0, frameHeight_ = 0, frameFormat_ = 0;
     AVColorSpace colorSpace_ = AVCOL_SPC_UNSPECIFIED;
+    AVColorTransferCharacteristic transfer_ = AVCOL_TRC_UNSPECIFIED;
 
     const FrameHolder scaled_{av_frame_alloc()};
 };

@@ -160,12 +160,23 @@ TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
     }
 }
 
-// Some films don't name their colours' matrix.
+// Some films don't name their colours' matrix, or show much brighter lights than the new one can.
 TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
     const std::string bars = "-f lavfi -i smptehdbars=s=1280x720:r=2:d=1 ";
     make(bars + "-c:v libx264 -crf 5 -pix_fmt yuv420p", "bars.mp4");
+    const auto inHighRange = [&](const std::string& transfer) {
+        return bars +
+               "-vf setparams=range=tv:color_primaries=bt709:color_trc=bt709:colorspace=bt709,"
+               "zscale=p=bt2020:t=" +
+               transfer +
+               ":m=bt2020nc:npl=203,format=yuv420p10le -c:v libx265 -crf 5 -x265-params "
+               "log-level=none:colorprim=bt2020:colormatrix=bt2020nc:transfer=" +
+               transfer;
+    };
+    make(inHighRange("smpte2084"), "pq.mp4");
+    make(inHighRange("arib-std-b67"), "hlg.mp4");
     const std::string before = firstPicture("bars.mp4");
-    for (const char* name : {"bars.mp4"}) {
+    for (const char* name : {"bars.mp4", "pq.mp4", "hlg.mp4"}) {
         ASSERT_EQ(correct(name, "out.mp4", R"({"strength": 0})"), "");
         EXPECT_LT(differences(before, firstPicture("out.mp4"), 10).size(),
                   before.size() / 50) // edges of bars

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <string_view>
 
 extern "C" {
 #include <libavutil/opt.h>
@@ -18,10 +19,6 @@ const AVOutputFormat* containerFor(const char* name) {
     const bool isForFilms = format && format->video_codec != AV_CODEC_ID_NONE &&
                             format->audio_codec != AV_CODEC_ID_NONE && !(format->flags & AVFMT_NOFILE);
     return isForFilms ? format : av_guess_format("mp4", nullptr, nullptr);
-}
-
-bool canHold(const AVOutputFormat* container, AVCodecID codec) {
-    return avformat_query_codec(container, codec, FF_COMPLIANCE_NORMAL) != 0; // below 0 it doesn't know
 }
 
 void copyRotation(const AVStream* from, AVStream* to) {
@@ -73,17 +70,17 @@ FilmAnswer FilmWriter::open(const Wishes& wishes) {
         return answer;
     const AVStream* const sound = source_.sound();
     source_.readOnly(sound);
-    // Some containers refuse a sound only after they have looked at it closely.
-    const bool isOpen =
-        (sound && canHold(container_, sound->codecpar->codec_id) && openOutput(wishes, sound)) ||
-        openOutput(wishes, nullptr);
+    // Some containers can hold more than they claim, and others refuse a sound that they have looked at.
+    const bool isOpen = (sound && openOutput(wishes, sound)) || openOutput(wishes, nullptr);
     return {.result = isOpen ? Result::done : Result::cannotWrite};
 }
 
 FilmAnswer FilmWriter::openEncoder(const Wishes& wishes) {
     const AVCodecID codecID = wishes.isHEVC ? AV_CODEC_ID_HEVC : AV_CODEC_ID_H264;
     const AVCodec* const codec = avcodec_find_encoder_by_name(wishes.isHEVC ? "libx265" : "libx264");
-    if (!codec || !canHold(container_, codecID))
+    const bool canHold =
+        avformat_query_codec(container_, codecID, FF_COMPLIANCE_NORMAL) != 0; // below 0 it doesn't know
+    if (!codec || !canHold)
         return {.result = Result::noEncoder, .streamError = AVERROR_ENCODER_NOT_FOUND};
 
     encoder_.reset(avcodec_alloc_context3(codec));
@@ -94,6 +91,11 @@ FilmAnswer FilmWriter::openEncoder(const Wishes& wishes) {
     encoder_->pix_fmt = wishes.isHEVC ? AV_PIX_FMT_YUV420P : AV_PIX_FMT_NV12;
     encoder_->sample_aspect_ratio = {1, 1};
     encoder_->time_base = source_.video()->time_base; // so that no frame's time is rounded
+    if (std::string_view(container_->name) == "avi") {
+        // It counts frames, in the order in which they are decoded, and doesn't tell their times.
+        encoder_->time_base = av_inv_q(wishes.rate);
+        encoder_->max_b_frames = 0;
+    }
     encoder_->framerate = wishes.rate;
     encoder_->bit_rate = wishes.bitRate;
     encoder_->color_range = AVCOL_RANGE_MPEG;
@@ -200,7 +202,12 @@ Result FilmWriter::copySound(int64_t until) {
     if (!sound_)
         return Result::done;
     const AVRational timeBase = source_.sound()->time_base;
-    const int64_t start = source_.start(timeBase);
+    int64_t start = source_.start(timeBase);
+    // Matroska's times of this sound count from the beginning of what decoders drop. The library reads them
+    // so, but doesn't write them so.
+    const AVCodecParameters& codec = *source_.sound()->codecpar;
+    if (codec.codec_id == AV_CODEC_ID_OPUS && std::string_view(container_->name) == "matroska")
+        start -= av_rescale_q(codec.initial_padding, {1, codec.sample_rate}, timeBase);
     AVPacket* const packet = soundPacket_.get();
     for (;;) {
         if (!packet->data) {

@@ -138,6 +138,9 @@ TEST_F(VideoCorrectionThreads, keepsFramesSoundAndRotation) {
         {"turned.mov", "-i '" + file("plain.mp4") + "' -c copy -metadata:s:v rotate=90", "out.mov",
          "h264,128,72,bt709,90\n"},
         {"wide.mp4", picture + " -vf setsar=4/3 -c:v libx264", "out.mp4", "h264,170,72,bt709\n"},
+        {"delayed.mkv", picture + sound + "-c:v libx264 -c:a libopus", "out.mkv", "h264,128,72,bt709\n"},
+        {"old.wmv", picture + sound + "-c:v wmv2 -c:a wmav2", "out.mkv", "h264,128,72,bt709\n"},
+        {"plain.mov", picture + sound + "-c:v libx264 -c:a pcm_s16le", "out.avi", "h264,128,72,bt709\n"},
     };
     for (const auto& [name, options, output, description] : cases) {
         SCOPED_TRACE(name);

@@ -10,10 +10,24 @@ PN<BaseString> text(const ApiHandlerContext& context, KeyRef key) {
     return BaseDictionary::stringForKey(context.parameters, key);
 }
 
+// The dive before, with the CNS that it ended with: of several dives of a day each adds to what is left of
+// the others. What was before `since` has faded.
+PN<LogEntry> previousDive(const Log& log, const NN<LogEntry>& entry, double since) {
+    PN<LogEntry> previous = log->previousEntry(entry->start(), entry->uuid());
+    if (!previous || previous->start() < since ||
+        !std::isnan(BaseDictionary::numberForKey(previous->dictionary(), "cns_end")))
+        return previous;
+    const NN<BaseDictionary> computed =
+        previous->computedValues(previousDive(log, previous.nonNull(), since));
+    previous->dictionary()->setDoubleForKey(BaseDictionary::numberForKey(computed, "cns_end"), "cns_end");
+    return previous;
+}
+
 void answerWithComputedValues(const Log& log, const NN<LogEntry>& entry, ApiHandlerContext& context) {
+    constexpr double memory = 12 * 3600; // s: eight half-times of CNS
     context.answer->setObjectsForKeys(
         {{"dive", entry->dictionary()},
-         {"computed", entry->computedValues(log->previousEntry(entry->start(), entry->uuid()))}});
+         {"computed", entry->computedValues(previousDive(log, entry, entry->start() - memory))}});
 }
 
 // Lists

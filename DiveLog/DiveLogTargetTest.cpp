@@ -66,6 +66,18 @@ TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {
     EXPECT_EQ(stored("SELECT uuid FROM tombstones ORDER BY uuid"), "a b ");
 }
 
+// It halves in 90 minutes.
+TEST_F(DiveLogTargetTest, theThirdDiveOfADayKnowsTheCNSOfTheFirst) {
+    const NN<DiveLogDatabase> log = openLog();
+    log->saveEntry(diveAt("a", 100000, R"("duration": 600, "cns_end": 0.8)"));
+    log->saveEntry(
+        diveAt("b", 106000, R"("duration": 600, "samples": [{"t": 0, "depth": 1}, {"t": 600, "depth": 1}])"));
+    log->saveEntry(diveAt("c", 112000));
+    const NN<DiveLogTarget> target = openTarget();
+    EXPECT_THAT(call(target, "get"_S, R"("uuid": "b")"), HasSubstr(R"("cns_end":0.4,"cns_start":0.4)"));
+    EXPECT_THAT(call(target, "get"_S, R"("uuid": "c")"), HasSubstr(R"("cns_start":0.2)"));
+}
+
 TEST_F(DiveLogTargetTest, aDiveThatIsNotStoredIsNotAnnounced) {
     const LogCapture log;
     const NN<DiveLogTarget> target = openTarget();

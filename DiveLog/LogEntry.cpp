@@ -4,16 +4,13 @@
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
+#include "DiveLog/DiveNumbers.h"
 
 namespace {
 using Dictionaries = std::vector<Owned<BaseDictionary>>;
 
 Dictionaries dictionariesForKey(const NN<BaseDictionary>& dictionary, KeyRef key) {
     return BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, key));
-}
-
-double numberOr(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue) {
-    return BaseDictionary::numberForKey(dictionary, key, defaultValue, BaseObject::NumberTexts::Accept);
 }
 
 struct Range {
@@ -59,7 +56,7 @@ void validateParts(const NN<BaseDictionary>& part, std::span<const Range> allowe
 }
 
 bool isOverfull(const PN<BaseDictionary>& cylinder) {
-    return numberOr(cylinder, "oxygen", 0) + numberOr(cylinder, "helium", 0) > 1.000001;
+    return numberOrTextIn(cylinder, "oxygen", 0) + numberOrTextIn(cylinder, "helium", 0) > 1.000001;
 }
 
 void validateCylinders(const Dictionaries& cylinders, const NN<BaseDictionary>& messages) {
@@ -74,7 +71,7 @@ void validateCylinders(const Dictionaries& cylinders, const NN<BaseDictionary>& 
 void validateSamples(const Dictionaries& samples, const NN<BaseDictionary>& messages) {
     double previousTime = -1;
     for (size_t i = 0; i < samples.size(); ++i) {
-        const double time = numberOr(samples[i], "t", -1);
+        const double time = numberOrTextIn(samples[i], "t", -1);
         const auto index = static_cast<uint32_t>(i);
         if (time < previousTime || time < 0)
             messages->setObjectForKey("not_ascending"_S, BaseString::stringWithFormat("samples.%u.t", index));
@@ -94,7 +91,7 @@ PN<BaseArray> profileOf(const Dictionaries& samples) {
     const double step = static_cast<double>(samples.size() - 1);
     for (size_t i = 0; i < count; ++i) {
         const double index = std::round(step * static_cast<double>(i) / static_cast<double>(count - 1));
-        profile->addObject(numberOr(samples[static_cast<size_t>(index)], "depth", 0));
+        profile->addObject(numberOrTextIn(samples[static_cast<size_t>(index)], "depth", 0));
     }
     return profile;
 }
@@ -149,19 +146,19 @@ NN<BaseString> LogEntry::site() const {
 }
 
 double LogEntry::start() const {
-    return numberOr(dictionary_, "start", 0);
+    return numberOrTextIn(dictionary_, "start", 0);
 }
 
 double LogEntry::duration() const {
-    return numberOr(dictionary_, "duration", 0);
+    return numberOrTextIn(dictionary_, "duration", 0);
 }
 
 double LogEntry::maxDepth() const {
-    return numberOr(dictionary_, "max_depth", 0);
+    return numberOrTextIn(dictionary_, "max_depth", 0);
 }
 
 double LogEntry::modified() const {
-    return numberOr(dictionary_, "modified", 0);
+    return numberOrTextIn(dictionary_, "modified", 0);
 }
 
 NN<BaseArray> LogEntry::photos() const {
@@ -189,9 +186,9 @@ NN<BaseDictionary> LogEntry::validate() const {
             validateParts(position.nonNull(), positionRanges, key, messages);
     if (!BaseDictionary::objectForKey(messages, "max_depth") &&
         !isInRange(dictionary_, {"average_depth", 0, maxDepth()}))
-        messages->setObjectForKey(numberOr(dictionary_, "average_depth", 0) > 0 ? "deeper_than_maximum"_S
-                                                                                : "out_of_range"_S,
-                                  "average_depth");
+        messages->setObjectForKey(
+            numberOrTextIn(dictionary_, "average_depth", 0) > 0 ? "deeper_than_maximum"_S : "out_of_range"_S,
+            "average_depth");
     validateCylinders(dictionariesForKey(dictionary_, "cylinders"), messages);
     validateSamples(dictionariesForKey(dictionary_, "samples"), messages);
     const Dictionaries photos = dictionariesForKey(dictionary_, "photos");
@@ -225,7 +222,7 @@ void LogEntry::dropInvalidValues() {
             cylinder->removeObjectForKey("helium");
         }
     }
-    const auto timeOf = [](const Owned<BaseDictionary>& sample) { return numberOr(sample, "t", -1); };
+    const auto timeOf = [](const Owned<BaseDictionary>& sample) { return numberOrTextIn(sample, "t", -1); };
     Dictionaries samples = dictionariesForKey(dictionary_, "samples");
     std::erase_if(samples, [&](const Owned<BaseDictionary>& sample) {
         return timeOf(sample) < 0 || !isInRange(sample, sampleDepth);
@@ -302,8 +299,8 @@ double LogEntry::depthAtTime(double time) const {
         return NAN;
     double earlierTime = NAN, earlierDepth = NAN;
     for (const Owned<BaseDictionary>& sample : dictionariesForKey(dictionary_, "samples")) {
-        const double sampleTime = numberOr(sample, "t", 0);
-        const double depth = numberOr(sample, "depth", NAN);
+        const double sampleTime = numberOrTextIn(sample, "t", 0);
+        const double depth = numberOrTextIn(sample, "depth", NAN);
         if (std::isnan(depth))
             continue;
         if (sampleTime >= t)
@@ -316,7 +313,7 @@ double LogEntry::depthAtTime(double time) const {
     if (!std::isnan(earlierDepth))
         return earlierDepth;
     for (const KeyRef key : {KeyRef("average_depth"), KeyRef("max_depth")})
-        if (const double depth = numberOr(dictionary_, key, 0); depth > 0)
+        if (const double depth = numberOrTextIn(dictionary_, key, 0); depth > 0)
             return depth;
     return NAN;
 }

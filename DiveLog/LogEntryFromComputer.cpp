@@ -1,18 +1,11 @@
 #include "DiveLog/LogEntry.h"
 
+#include "DiveLog/DiveNumbers.h"
 #include "Model/LogNames.h"
 
 #include <optional>
 
 namespace {
-double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return BaseDictionary::numberForKey(dictionary, key);
-}
-
-double numberOr(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue) {
-    return BaseDictionary::numberForKey(dictionary, key, defaultValue, BaseObject::NumberTexts::Accept);
-}
-
 void copyValue(const PN<BaseDictionary>& source, const NN<BaseDictionary>& target, KeyRef key) {
     if (const PN<BaseObject> value = BaseDictionary::objectForKey(source, key))
         target->setObjectForKey(value, key);
@@ -61,8 +54,8 @@ public:
         dive_->setObjectsForKeys({
             {"start", numberIn(record, "start") - offset},
             {"utc_offset", offset},
-            {"duration", numberOr(record, "duration", 0)},
-            {"max_depth", numberOr(record, "max_depth", 0)},
+            {"duration", numberOrTextIn(record, "duration", 0)},
+            {"max_depth", numberOrTextIn(record, "max_depth", 0)},
             {"deco_model", modelLabel(record)},
         });
         const double density = numberIn(record, "water_density");
@@ -199,7 +192,7 @@ private:
             converted->setDoubleForKey(numberIn(sample, "cns") / 100, "cns");
         if (TextView(BaseDictionary::stringForKey(sample, "deco_type")) == TextView("NoStop")) {
             converted->setObjectForKey(BaseDictionary::objectForKey(sample, "deco_time"), "ndl");
-        } else if (numberOr(sample, "deco_depth", 0) > 0) {
+        } else if (numberOrTextIn(sample, "deco_depth", 0) > 0) {
             copyValue(sample, converted, "deco_depth");
             copyValue(sample, converted, "deco_time");
         }
@@ -208,7 +201,7 @@ private:
 
     void summarise(const NN<BaseDictionary>& sample) {
         const double temperature = numberIn(sample, "temperature");
-        const double depth = numberOr(sample, "depth", 0);
+        const double depth = numberOrTextIn(sample, "depth", 0);
         lowestTemperature_ = std::fmin(lowestTemperature_, temperature);
         if (!std::isnan(temperature) && depth > bottomDepth_) {
             bottomDepth_ = depth;
@@ -236,8 +229,8 @@ private:
         double leanest = 2;
         for (const Owned<BaseDictionary>& other : mixes)
             if (!BaseDictionary::boolForKey(other, "diluent"))
-                leanest = std::min(leanest, numberOr(other, "oxygen", 1));
-        return numberOr(mix, "oxygen", 1) <= leanest ? "bottom" : "deco";
+                leanest = std::min(leanest, numberOrTextIn(other, "oxygen", 1));
+        return numberOrTextIn(mix, "oxygen", 1) <= leanest ? "bottom" : "deco";
     }
 
     const NN<BaseDictionary>& record_;
@@ -307,7 +300,7 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
         if (!BaseDictionary::objectForKey(stored, key))
             copyValue(converted, merged, key);
     // What the diver has guessed would make the dive invalid.
-    if (numberOr(merged, "average_depth", 0) > numberOr(merged, "max_depth", 0))
+    if (numberOrTextIn(merged, "average_depth", 0) > numberOrTextIn(merged, "max_depth", 0))
         merged->removeObjectForKey("average_depth");
     // A computer that knows no gases leaves those that the diver has entered.
     if (const auto cylinders = BaseDictionary::arrayForKey(converted, "cylinders");

@@ -1,5 +1,6 @@
 #include "DiveLog/LogEntry.h"
 
+#include "DiveLog/DiveNumbers.h"
 #include "Model/LogNames.h"
 #include "Model/OxygenExposureComputer.h"
 
@@ -7,10 +8,6 @@
 #include <optional>
 
 namespace {
-double numberIn(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN) {
-    return BaseDictionary::numberForKey(dictionary, key, defaultValue);
-}
-
 struct Point {
     double time;  // s
     double depth; // m
@@ -96,10 +93,7 @@ private:
     }
 
     void addSample(const PN<BaseDictionary>& sample) {
-        const auto read = [&](KeyRef key) {
-            return BaseDictionary::numberForKey(sample, key, 0, BaseObject::NumberTexts::Accept);
-        };
-        const Point point{read("t"), read("depth")};
+        const Point point{numberOrTextIn(sample, "t", 0), numberOrTextIn(sample, "depth", 0)};
         if (!points_.empty() && point.time > points_.back().time)
             addInterval(point.time - points_.back().time, std::midpoint(points_.back().depth, point.depth));
         takeGas(numberIn(sample, "gas"), point);

@@ -5,6 +5,7 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
+#include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"
 
 #include <vector>
@@ -41,10 +42,9 @@ LiteralString DiveLogDatabase::getClass() const {
     return "DiveLogDatabase";
 }
 
-bool DiveLogDatabase::canBeRead() const {
+bool DiveLogDatabase::canBeRead(const PN<SQLWrapper>& database) {
     int32_t version = 0;
-    return SQLWrapper::lookUp(connection_, "SELECT version FROM metadata LIMIT 1"_S, &version) !=
-           Answer::Failed;
+    return SQLWrapper::lookUp(database, "SELECT version FROM metadata LIMIT 1"_S, &version) != Answer::Failed;
 }
 
 // Changing dives
@@ -232,10 +232,8 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
                                             Counts counts) const {
     constexpr double longestGap = 300;    // s, between two records of one start
     constexpr double typedPrecision = 60; // s
-    const auto valueOf = [&](KeyRef key) {
-        return BaseDictionary::numberForKey(dive, key, 0, BaseObject::NumberTexts::Accept);
-    };
-    const double start = valueOf("start"), duration = valueOf("duration"), depth = valueOf("max_depth");
+    const double start = numberOrTextIn(dive, "start", 0), duration = numberOrTextIn(dive, "duration", 0),
+                 depth = numberOrTextIn(dive, "max_depth", 0);
     const auto canBeSameDive = [&](const NN<LogEntry>& stored) {
         if (!(std::fabs(stored->maxDepth() - depth) <= 0.1 * depth))
             return false;
@@ -303,7 +301,7 @@ PN<BaseString> DiveLogDatabase::lastFingerprintForComputer(const NN<BaseString>&
 // All dives
 
 bool DiveLogDatabase::forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
-                                 FunctionRef<void(int64_t id, const PN<BaseString>& text)> use) {
+                                 FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use) {
     std::vector<int64_t> ids;
     if (!SQLWrapper::executeQuery(database, idQuery, [&](int64_t id) { ids.push_back(id); }))
         return false;
@@ -312,10 +310,10 @@ bool DiveLogDatabase::forEachRow(const NN<SQLWrapper>& database, const NN<BaseSt
         PN<BaseString> text;
         const Answer answer =
             SQLWrapper::lookUp(database, "SELECT representation FROM dives WHERE id=? LIMIT 1"_S, id, &text);
-        if (answer == Answer::Failed)
+        if (answer == Answer::Failed && !canBeRead(database))
             return false;
-        if (answer == Answer::Found)
-            use(id, text);
+        if (answer != Answer::NoRow && !use(id, text))
+            break;
     }
     return true;
 }
@@ -327,6 +325,7 @@ bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> us
             use(entry.nonNull());
         else
             isComplete = false;
+        return true;
     };
     return forEachRow(connection_, "SELECT id FROM dives ORDER BY start"_S, useText) && isComplete;
 }
@@ -338,6 +337,7 @@ bool DiveLogDatabase::entriesWithComputerData(FunctionRef<void(const NN<BaseDict
             use(dive.nonNull());
         else
             isComplete = false;
+        return true;
     };
     return forEachRow(connection_, "SELECT id FROM dives WHERE coalesce(has_computer, 0)=1 ORDER BY start"_S,
                       useText) &&

@@ -24,7 +24,7 @@ public:
     static PN<DiveLogDatabase> open(const NN<BaseString>& path);
 
     // Whether it can be read at the moment. When another program keeps it, all that follows is empty.
-    bool canBeRead() const;
+    bool canBeRead() const { return canBeRead(connection_); }
 
     // Around several operations, which are then kept together or not at all. Each has a transaction of its
     // own, so that inside another one its success holds only if that is committed in the end. Other threads
@@ -135,6 +135,8 @@ private:
         bool hasComputer;
     };
 
+    static bool canBeRead(const PN<SQLWrapper>& database);
+
     // Opening (DiveLogDatabaseSchema.cpp)
     static bool createSchema(const NN<SQLWrapper>& database);
     static bool migrate(const NN<SQLWrapper>& database);
@@ -146,9 +148,10 @@ private:
     bool forgetDeletion(const NN<LogEntry>& entry) const;
 
     // The JSON text of each dive whose number the query answers, one at a time and without keeping others
-    // from the log in between. False when a query fails.
+    // from the log in between, as long as `use` wants more. Null for a dive in a damaged part of the file.
+    // False when the log can't be read.
     static bool forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
-                           FunctionRef<void(int64_t id, const PN<BaseString>& text)> use);
+                           FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use);
     static PN<LogEntry> readEntry(const PN<BaseString>& text); // null, and logged, when it is no dive
     template <class... T>
     PN<LogEntry> findEntry(const NN<BaseString>& query, const T&... arguments) const;

@@ -76,18 +76,39 @@ NN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset
     // Only the conditions that are asked for: a log whose upgrade has failed may lack their columns.
     const NN<BaseString> query = BaseString::stringWithFormat(
         "SELECT summary FROM dives WHERE (?1='' OR search_text LIKE ?1 ESCAPE '\\') AND start>=?2 AND "
-        "start<=?3 AND max_depth>=?4 AND max_depth<=?5%s%s%s%s ORDER BY %s LIMIT ?10 OFFSET ?11",
+        "start<=?3 AND max_depth>=?4 AND max_depth<=?5%s%s%s%s",
         tags ? " AND EXISTS (SELECT 1 FROM json_each(?6) WHERE tags LIKE value ESCAPE '\\')" : "",
         modes ? " AND coalesce(mode, 'OPEN_CIRCUIT') IN (SELECT value FROM json_each(?7))" : "",
         computer ? " AND coalesce(has_computer, 0)=?8" : "",
-        photos ? " AND (coalesce(photo_count, 0)>0)=?9" : "",
-        orderNamed(BaseDictionary::stringForKey(filters, "sort")));
-    SQLWrapper::executeQuery(
-        connection_, query, pattern, number("from", -1e18), number("to", 1e18), number("min_depth", -1),
-        number("max_depth", 1e9), tags, modes, BaseObject::boolValue(computer), BaseObject::boolValue(photos),
-        std::max<int64_t>(limit, 0), std::max<int64_t>(offset, 0), [&](const PN<BaseString>& summary) {
-            summaries->addObject(asBaseDictionary(JSONParser::parseString(summary)));
-        });
+        photos ? " AND (coalesce(photo_count, 0)>0)=?9" : "");
+    const auto find = [&](const NN<BaseString>& end, int64_t first, int64_t second) {
+        return SQLWrapper::executeQuery(
+            connection_, query->stringByAppendingString(end), pattern, number("from", -1e18),
+            number("to", 1e18), number("min_depth", -1), number("max_depth", 1e9), tags, modes,
+            BaseObject::boolValue(computer), BaseObject::boolValue(photos), first, second,
+            [&](const PN<BaseString>& summary) {
+                summaries->addObject(asBaseDictionary(JSONParser::parseString(summary)));
+            });
+    };
+    offset = std::max<int64_t>(offset, 0);
+    limit = std::max<int64_t>(limit, 0);
+    if (find(BaseString::stringWithFormat(" ORDER BY %s LIMIT ?10 OFFSET ?11",
+                                          orderNamed(BaseDictionary::stringForKey(filters, "sort"))),
+             limit, offset))
+        return summaries;
+
+    // A dive in a damaged part of the file ends the query. One by one the others are found, the latest first.
+    summaries->removeAllObjects();
+    std::vector<int64_t> ids;
+    SQLWrapper::executeQuery(connection_, "SELECT id FROM dives ORDER BY start DESC"_S,
+                             [&](int64_t id) { ids.push_back(id); });
+    for (const int64_t id : ids) {
+        if (BaseArray::count(summaries) >= limit)
+            break;
+        find(" AND id=?10 LIMIT ?11"_S, id, 1);
+        if (offset > 0 && summaries->removeLastObject())
+            --offset;
+    }
     return summaries;
 }
 

@@ -146,7 +146,7 @@ bool DiveLogDatabase::recomputeSummaries(const NN<SQLWrapper>& database) {
     const auto recompute = [&](int64_t id, const PN<BaseString>& text) {
         const PN<LogEntry> entry = succeeds ? LogEntry::entryWithText(text) : nullptr;
         if (!entry)
-            return;
+            return succeeds;
         const Columns columns(entry.nonNull());
         succeeds = SQLWrapper::executeQuery(
             database,
@@ -154,6 +154,7 @@ bool DiveLogDatabase::recomputeSummaries(const NN<SQLWrapper>& database) {
             "photo_count=?, has_computer=? WHERE id=?"_S,
             columns.summaryText, columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags,
             columns.photoCount, columns.hasComputer, id);
+        return succeeds;
     };
     return forEachRow(database, "SELECT id FROM dives"_S, recompute) && succeeds;
 }

@@ -362,6 +362,33 @@ TEST_F(DiveLogDatabaseTest, oneUnreadableRowCostsThatDiveOnly) {
     EXPECT_FALSE(log->entryByUuid("b"_S));
 }
 
+// A worn-out memory card loses parts of a file.
+TEST_F(DiveLogDatabaseTest, aDamagedPageCostsItsDivesOnly) {
+    constexpr int diveCount = 30;
+    {
+        const NN<DiveLogDatabase> log = openLog();
+        for (int i = 0; i < diveCount; ++i)
+            log->saveEntry(diveAt(std::to_string(i), 1000 + i,
+                                  R"("notes": ")" + std::string(1000, 'x') + R"(", "photos": [])"));
+    }
+    // The one that holds the dive in the middle.
+    const std::string file = read("log.sqlite");
+    constexpr size_t pageSize = 4096;
+    const size_t page = file.find(R"("uuid":"15")") / pageSize * pageSize;
+    write("log.sqlite", file.substr(0, page) + std::string(pageSize, '\0') + file.substr(page + pageSize));
+    const NN<DiveLogDatabase> log = openLog();
+    const LogCapture capture;
+    int count = 0;
+    EXPECT_FALSE(log->allEntries([&](const NN<LogEntry>&) { ++count; }));
+    EXPECT_GE(count, diveCount - 4);
+    EXPECT_LT(count, diveCount);
+    EXPECT_EQ(BaseArray::count(log->search(nullptr, 0, 100)), count);
+    const NN<BaseArray> second = log->search(nullptr, 1, 2);
+    EXPECT_EQ(BaseArray::count(second), 2);
+    EXPECT_EQ(BaseDictionary::doubleForKey(asBaseDictionary(BaseArray::objectAtIndex(second, 0)), "start"),
+              1000 + diveCount - 2);
+}
+
 TEST_F(DiveLogDatabaseTest, photoFilesGoOnceNoDiveShowsThem) {
     const NN<DiveLogDatabase> log = openLog();
     for (const char* name : {"shown.jpg", "old.jpg", "thumbnails/old.jpg.jpg", "b\\c"})

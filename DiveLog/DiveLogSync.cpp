@@ -47,13 +47,13 @@ PN<BaseDictionary> DiveLogSync::pendingChanges(int32_t limit) const {
     const NN<DiveLogDatabase> log = this->log();
     const auto most = static_cast<uint32_t>(std::max(limit, 1));
     const auto dives = makeObject<BaseArray>();
-    require(SQLWrapper::executeQuery(log->connection_,
-                                     "SELECT representation FROM dives WHERE dirty<>0 ORDER BY start"_S,
-                                     [&](const PN<BaseString>& text) {
-                                         if (const PN<LogEntry> entry = DiveLogDatabase::readEntry(text))
-                                             dives->addObject(entry->dictionary());
-                                         return BaseArray::count(dives) < most;
-                                     }));
+    require(DiveLogDatabase::forEachRow(log->connection_,
+                                        "SELECT id FROM dives WHERE dirty<>0 ORDER BY start"_S,
+                                        [&](int64_t, const PN<BaseString>& text) {
+                                            if (const PN<LogEntry> entry = DiveLogDatabase::readEntry(text))
+                                                dives->addObject(entry->dictionary());
+                                            return BaseArray::count(dives) < most;
+                                        }));
     PN<BaseArray> deletions;
     require(SQLWrapper::executeQuery(
         log->connection_, "SELECT uuid, deleted FROM tombstones WHERE pushed IS NULL ORDER BY deleted"_S,

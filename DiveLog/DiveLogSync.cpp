@@ -4,6 +4,7 @@
 #include "Core/IO/HeadlessInterface/ApiHandlerContext.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/TextFormat.h"
+#include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"
 
 #include <map>
@@ -27,10 +28,6 @@ std::vector<Owned<BaseDictionary>> dictionariesForKey(const PN<BaseDictionary>& 
 
 std::vector<Owned<BaseString>> textsForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
     return BaseArray::strings(BaseDictionary::arrayForKey(dictionary, key));
-}
-
-double timeForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue) {
-    return BaseDictionary::numberForKey(dictionary, key, defaultValue, BaseObject::NumberTexts::Accept);
 }
 } // namespace
 
@@ -95,13 +92,18 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
     const PN<SQLWrapper> database = log->connection_;
     SQLTransaction change = log->transaction("DidPush");
     bool succeeds = true;
-    // A dive that was changed since the host took it stays to be pushed.
-    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives"))
+    // A dive that was changed since the host took it stays to be pushed. One from elsewhere may have no
+    // "modified", or a text.
+    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives")) {
+        const NN<BaseDictionary> version = BaseDictionary::dictionaryWithKeysAndValues(
+            {{"modified", BaseDictionary::objectForKey(dive, "modified")}});
         succeeds &= SQLWrapper::executeQuery(
             database,
             "UPDATE dives SET dirty=0 WHERE uuid=? AND CASE WHEN json_valid(representation) THEN "
-            "json_extract(representation, '$.modified')=? END"_S,
-            BaseDictionary::stringForKey(dive, "uuid"), timeForKey(dive, "modified", NAN));
+            "json_extract(representation, '$.modified') IS json_extract(?, '$.modified') END"_S,
+            BaseDictionary::stringForKey(dive, "uuid"),
+            BaseObject::toStringWithFormat(version, TextFormat::storedJSON));
+    }
     const double now = LogEntry::currentTime();
     for (const Owned<BaseString>& uuid : textsForKey(changes, "deleted"))
         succeeds &=
@@ -289,16 +291,24 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
-    if (!local->exists)
-        return;
-    // A dive that was changed here since stays.
-    if (local->isPending && !(local->entry && local->entry->modified() <= deletionTime)) {
+    // A dive that was changed since stays: here, or by another device when the store tells old news.
+    if (local->entry ? local->entry->modified() > deletionTime : local->isPending) {
         pushAgain_->addObject(uuid);
-        hasFailed_ |= !(offerPhotosAgain(local->entry, nullptr) && change.commit());
+        hasFailed_ |=
+            !(SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=1 WHERE uuid=?"_S, uuid) &&
+              offerPhotosAgain(local->entry, nullptr) && change.commit());
         return;
     }
-    if (!log_->deleteEntry(uuid, Origin::Store) || !change.commit())
+    // When the diver brings the dive back, as from an archive, that has to be the later change everywhere.
+    const bool isRemembered = SQLWrapper::executeQuery(
+        log_->connection_,
+        "INSERT INTO tombstones(uuid, deleted, pushed) VALUES(?,?,?) ON CONFLICT(uuid) DO UPDATE SET "
+        "deleted=max(deleted, excluded.deleted)"_S,
+        uuid, deletionTime, LogEntry::currentTime());
+    if (!isRemembered || (local->exists && !log_->deleteEntry(uuid, Origin::Store)) || !change.commit())
         return fail(failure, uuid);
+    if (!local->exists)
+        return;
     deleted_->addObject(uuid);
     dropPhotos(local->entry);
 }
@@ -340,17 +350,24 @@ void DiveLogSync::RemoteChanges::fail(LiteralString message, const NN<BaseString
 void DiveLogSync::RemoteChanges::finishPhotos() {
     // The store has the photos that came from there. Those that no dive shows don't count: the next pending
     // changes would have them deleted, though their dive may be still to come.
-    std::set<std::string> received, shown;
+    std::set<std::string> received, former, kept, missed;
     for (const Owned<BaseString>& file : BaseArray::strings(photos_))
         received.emplace(file->text());
-    if (!received.empty())
+    for (const auto& file : BaseStringArray::items(formerFiles_))
+        former.emplace(file->text());
+    if (!received.empty() || !former.empty())
         log_->forEachPhotoFile([&](const NN<BaseString>& file, const PN<BaseString>&) {
-            if (received.contains(std::string(file->text())))
-                shown.emplace(file->text());
+            const std::string name(file->text());
+            if (former.contains(name))
+                missed.insert(name); // by another dive, when its last one there has gone
+            else if (received.contains(name))
+                kept.insert(name);
         });
-    for (const std::string& file : shown)
+    for (const std::string& file : kept)
         SQLWrapper::executeQuery(log_->connection_, "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S,
                                  file);
+    for (const std::string& file : missed)
+        SQLWrapper::executeQuery(log_->connection_, "DELETE FROM photo_uploads WHERE file=?"_S, file);
     log_->deletePhotoFiles(formerFiles_);
 }
 
@@ -386,7 +403,7 @@ SyncLibrary::Merge DiveLogSync::applyRemoteChanges(const NN<BaseDictionary>& cha
     for (const Owned<BaseDictionary>& deletion : dictionariesForKey(changes, "deleted")) {
         const BaseAutoreleasePool pool;
         if (const PN<BaseString> uuid = BaseDictionary::stringForKey(deletion, "uuid"))
-            merge.mergeDeletion(uuid.nonNull(), timeForKey(deletion, "deleted", 0));
+            merge.mergeDeletion(uuid.nonNull(), numberOrTextIn(deletion, "deleted", 0));
     }
     merge.finishPhotos();
     if (const NN<BaseArray> uuids = merge.changedDives(); BaseArray::count(uuids))

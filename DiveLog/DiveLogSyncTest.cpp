@@ -168,6 +168,49 @@ TEST_F(DiveLogSyncTest, deletionsMeetLaterVersions) {
     EXPECT_EQ(pending(), "");
 }
 
+// A store may tell of a deletion again, long after another device has brought the dive back.
+TEST_F(DiveLogSyncTest, anOldDeletionLeavesALaterVersionAlone) {
+    save("a", R"("number": 1, "modified": 7)", DiveLogDatabase::Origin::Store);
+    EXPECT_EQ(apply(R"({"deleted": [{"uuid": "a", "deleted": 6}]})"),
+              R"({"changed":[],"deleted":[],"missing_photos":[],"photos":[],"push_again":["a"]})");
+    EXPECT_EQ(pending(), "a ");
+}
+
+// The devices that have deleted it go by the times.
+TEST_F(DiveLogSyncTest, aDiveThatTheDiverBringsBackIsLaterThanAnyDeletion) {
+    save("a", R"("modified": 5)", DiveLogDatabase::Origin::Store);
+    save("b", R"("modified": 5)");
+    log_->deleteEntry("b"_S);
+    apply(
+        R"({"deleted": [{"uuid": "a", "deleted": 4e9}, {"uuid": "b", "deleted": 4e9}, {"uuid": "c", "deleted":
+        4e9}]})");
+    EXPECT_EQ(pending(), "-b ");
+    EXPECT_EQ(stored("SELECT DISTINCT CAST(deleted AS INTEGER) FROM tombstones"), "4000000000 ");
+    for (const char* uuid : {"a", "b", "c"}) { // from an archive
+        save(uuid, R"("modified": 5)");
+        EXPECT_EQ(log_->entryByUuid(BaseString::stringWithBytes(uuid))->modified(), 4000000001);
+    }
+}
+
+TEST_F(DiveLogSyncTest, aPhotoOfTwoDivesOutlivesOneInTheStore) {
+    write("photos/p.jpg", "x");
+    for (const char* uuid : {"a", "b"})
+        save(uuid, R"("modified": 5, "photos": [{"uuid": "p", "file": "p.jpg"}])",
+             DiveLogDatabase::Origin::Store);
+    sync_.didPush(parsed(R"({"photos": ["p.jpg"]})"));
+    EXPECT_EQ(pending(), "");
+    apply(R"({"deleted": [{"uuid": "a", "deleted": 6}]})"); // by a device that doesn't know the other dive
+    EXPECT_EQ(pending(), "+p.jpg ");
+}
+
+TEST_F(DiveLogSyncTest, whatIsOfferedCanBePushed) {
+    apply(R"({"dives": [{"uuid": "a", "start": 1}, {"uuid": "b", "start": 1, "modified": "5"}]})");
+    sync_.resetSync();
+    EXPECT_EQ(pending(), "a b ");
+    sync_.didPush(sync_.pendingChanges(10).nonNull());
+    EXPECT_EQ(pending(), "");
+}
+
 TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
     write("received", "x");
     const std::string photo = R"({"photos": [{"file": "p.jpg", "path": ")" + (folder_ / "received").string() +

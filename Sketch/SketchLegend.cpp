@@ -39,9 +39,14 @@ CanvasPath boxPath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
 
-double characterCount(std::string_view text) {
-    return static_cast<double>(
-        std::count_if(text.begin(), text.end(), [](char byte) { return (byte & 0xC0) != 0x80; }));
+// How wide a text is, in letters. Characters of Chinese, Japanese and Korean, from U+3000 on, take two.
+double letterCount(std::string_view text) {
+    double count = 0;
+    for (const char character : text) {
+        const auto byte = static_cast<uint8_t>(character);
+        count += (byte & 0xC0) == 0x80 ? 0 : byte >= 0xE3 && byte < 0xF0 ? 2 : 1;
+    }
+    return count;
 }
 
 class Decorations {
@@ -167,7 +172,7 @@ private:
         const size_t rows = std::min(list.size(), rowsPerColumn);
         double columnWidth = 0;
         for (const LegendEntry& entry : list)
-            columnWidth = std::max(columnWidth, 0.55 * smallSize_ * characterCount(entry.label));
+            columnWidth = std::max(columnWidth, 0.55 * smallSize_ * letterCount(entry.label));
         columnWidth += 1.5 * smallSize_ + swatchWidth;
 
         SketchPrimitive& box = scene_.addPrimitive(

@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 namespace {
 // The texts of the decorations, in the order in which they are drawn.
 std::string legend(const std::string& items, const std::string& view, const std::string& options,
@@ -66,4 +68,22 @@ TEST(SketchLegend, listsWhatTheMapShows) {
     // However shallow the site is, the ruler has an end.
     EXPECT_TRUE(
         renderSketchScene(parsed(R"({"bottom": 1e-300})"), parsed(R"({"kind": "iso"})"), 400, 400, nullptr));
+}
+
+TEST(SketchLegend, hasRoomForWideCharacters) {
+    SketchScene scene(parsed(R"({"frame": {"width": 100, "height": 100}, "bottom": 10, "items": [
+            {"type": "area", "kind": "クリーニングステーション", "depth": 5, "points": [[0, 0], [90, 0], [0, 50]]}]})"),
+                      nullptr, 800, 800, parsed(R"({"theme": "slate"})"));
+    scene.setupCamera();
+    scene.renderDecorations();
+    double right = 0;
+    for (const SketchPrimitive& shape : scene.primitives()) {
+        if (shape.opacity < 1) // the legend's box
+            right = shape.paths[0][2];
+        if (shape.text == "クリーニングステーション") {
+            EXPECT_GT(right, shape.x + 12 * shape.size);
+            right = NAN;
+        }
+    }
+    EXPECT_TRUE(std::isnan(right)) << "the legend has the word";
 }

@@ -58,8 +58,14 @@ std::string DiveBriefingToPDF::subtitle() const {
             return argument(briefingClockTime(briefingRecord_, date, pattern));
         };
         const int month = std::clamp(BaseObject::intValue(part("%m"), 1), 1, 12);
-        append(text, format("%S %S %S, %S", part("%d"), argument(monthName(month, false)), part("%Y"),
-                            part("%H:%M")));
+        NN<BaseString> words =
+            argument(localizedOrFallback("BRIEFING_DATE"_S, "{day} {month} {year}, {time}"));
+        for (const auto& [placeholder, value] : {std::pair(TextView("{day}"), part("%d")),
+                                                 {"{month}", argument(monthName(month, true))},
+                                                 {"{year}", part("%Y")},
+                                                 {"{time}", part("%H:%M")}})
+            words = words->stringByReplacingOccurrencesOfString(placeholder, value);
+        append(text, words->text());
     }
     append(text, textOf(briefingRecord_, "group"));
     append(text, textOf(briefingRecord_, "briefer"));

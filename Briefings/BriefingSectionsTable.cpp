@@ -190,7 +190,7 @@ private:
         std::string months;
         for (const double month : BaseArray::numbers(BaseDictionary::arrayForKey(typical, "best_months")))
             if (month >= 1 && month < 13)
-                append(months, monthName(static_cast<int>(month), true));
+                append(months, monthName(static_cast<int>(month), false));
         rows.add(season, months);
         rows.add(localizedOrFallback("BRIEFING_EXPOSED_TO"_S, "Exposed to"),
                  titlesOf("directions", typical, "exposed_to"));

@@ -72,12 +72,13 @@ std::string localizedWithSuffix(std::string_view prefix, std::string_view suffix
     return localizedOrFallback(BaseString::stringWithText(key), fallback);
 }
 
-std::string monthName(int month, bool isShort) {
+std::string monthName(int month, bool isInDate) {
     constexpr std::array<std::string_view, 12> names = {"January",   "February", "March",    "April",
                                                         "May",       "June",     "July",     "August",
                                                         "September", "October",  "November", "December"};
     const std::string_view name = names.at(static_cast<size_t>(month - 1));
-    return localizedWithSuffix("BRIEFING_MONTH_", std::to_string(month), isShort ? name.substr(0, 3) : name);
+    return isInDate ? localizedWithSuffix("BRIEFING_MONTH_", std::to_string(month), name)
+                    : localizedWithSuffix("BRIEFING_MONTH_ALONE_", std::to_string(month), name.substr(0, 3));
 }
 
 std::string Units::length(double metres) const {

@@ -42,7 +42,8 @@ inline NN<BaseString> argument(std::string_view text) {
 }
 // "Header" of "BRIEFING_SECTION_" and "header", for instance; the fallback when no table has it.
 std::string localizedWithSuffix(std::string_view prefix, std::string_view suffix, std::string_view fallback);
-std::string monthName(int month, bool isShort);
+// Some languages have another form of it in a date than alone.
+std::string monthName(int month, bool isInDate);
 
 // Quantities in the user's units.
 class Units {

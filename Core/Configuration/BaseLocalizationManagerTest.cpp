@@ -92,9 +92,9 @@ std::set<std::string> keysInCode() {
 
 TEST(BaseLocalizationManager, theTablesOfAllLanguagesFitTogether) {
     BaseAutoreleasePool pool;
-    // Courses, licences and the briefings of agencies
-    static const std::regex properNames(
-        "BRIEFING_VOC_CERTIFICATIONS_.*_TEXT|BRIEFING_VOC_LICENCES_CC_.*|BRIEFING_PRESET_(BSAC|GUE)");
+    // Courses, licences and the briefings of agencies; the order of a date
+    static const std::regex properNames("BRIEFING_VOC_CERTIFICATIONS_.*_TEXT|BRIEFING_VOC_LICENCES_CC_.*|"
+                                        "BRIEFING_PRESET_(BSAC|GUE)|BRIEFING_DATE");
     const Table english = tableOf("en");
     ASSERT_FALSE(english.empty());
     for (const char* const language : languages) {

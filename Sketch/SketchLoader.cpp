@@ -144,7 +144,8 @@ void SketchScene::loadSketch() {
             object.depth = groundDepth(object.point);
     for (const SketchObject& object : content_.objects)
         addTops(object, options_.theme, content_.objectTops);
-    buildDepthBands();
+    if (options_.kind != SketchViewKind::Profile) // a section shows none
+        buildDepthBands();
 }
 
 void SketchScene::readFrame() {
@@ -187,7 +188,8 @@ void SketchScene::loadSeabed() {
     // Before the cells become larger, or the shapes would depend on the view.
     seabed.applySketchItems(sketch());
     seabed = seabed.coarsened(seabed.strideFor(cellsPerSide));
-    if (options_.theme != SketchTheme::Chart && dictionaryBool(sketch(), "auto_bottom", true)) {
+    if (options_.kind != SketchViewKind::Profile && options_.theme != SketchTheme::Chart &&
+        dictionaryBool(sketch(), "auto_bottom", true)) {
         const auto variation = static_cast<uint32_t>(BaseDictionary::intForKey(sketch_, "bottom_seed"));
         seabed.fillNature(variation * 2654435761U ^ options_.seed, isTemperate(sketch()));
     }

@@ -101,8 +101,9 @@ CellRange SeabedLattice::columnsNear(PlanPoint a, PlanPoint b, double reach, uin
     return columnsBetween(std::min(x0, x1) - reach, std::max(x0, x1) + reach);
 }
 
-NearestLines::NearestLines(const SeabedLattice& lattice, const PlanPoints& points, double reach)
-    : lattice_(lattice), reach_(reach) {
+NearestLines::NearestLines(const SeabedLattice& lattice, const PlanPoints& points, double reach,
+                           LineEnds ends)
+    : lattice_(lattice), reach_(reach), ends_(ends) {
     const BoundedPolygon bounds(points);
     columns_ = lattice.columnsBetween(bounds.lowest().x - reach, bounds.highest().x + reach);
     rows_ = lattice.rowsBetween(bounds.lowest().y - reach, bounds.highest().y + reach);
@@ -124,8 +125,15 @@ bool NearestLines::canBeNearest(PlanPoint a, PlanPoint b, uint32_t blockColumn, 
     const PlanPoint center{(2 * blockColumn + 1) * halfSize, (2 * blockRow + 1) * halfSize};
     // No cell's centre is further from the block's than half its diagonal; the last digits make up for
     // rounding.
-    const double nearest = distanceFromSegment(center, a, b) - halfSize * 1.4143;
-    return nearest <= reach_ && std::max(nearest, 0.0) < farthestIn(blockColumn, blockRow);
+    const double toCorner = halfSize * 1.4143;
+    const double nearest = distanceFromSegment(center, a, b) - toCorner;
+    if (!(nearest <= reach_ && std::max(nearest, 0.0) < farthestIn(blockColumn, blockRow)))
+        return false;
+    if (ends_ == LineEnds::Round)
+        return true;
+    const double dx = b.x - a.x, dy = b.y - a.y, length = std::hypot(dx, dy);
+    const double along = (center.x - a.x) * dx + (center.y - a.y) * dy; // times the length
+    return along >= -toCorner * length && along <= (length + toCorner) * length;
 }
 
 double distanceFromSegment(PlanPoint point, PlanPoint a, PlanPoint b) {

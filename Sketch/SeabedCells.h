@@ -84,7 +84,11 @@ public:
         double value = 0; // whatever the line has to say about the cell
     };
 
-    NearestLines(const SeabedLattice& lattice, const PlanPoints& points, double reach);
+    // Round ones also reach what lies beyond them, flat ones only what lies beside them.
+    enum class LineEnds : uint8_t { Round, Flat };
+
+    NearestLines(const SeabedLattice& lattice, const PlanPoints& points, double reach,
+                 LineEnds ends = LineEnds::Round);
 
     // `measure(index, centre)` answers a Nearest for the line from a to b, two of the points. Its distance
     // may be greater than that from the line. Of equally near lines the one with the smaller value stays.
@@ -162,6 +166,7 @@ private:
 
     const SeabedLattice lattice_;
     const double reach_;
+    const LineEnds ends_;
     CellRange columns_; // the cells that any line can reach
     CellRange rows_;
     std::vector<Nearest> nearest_;        // for each of them

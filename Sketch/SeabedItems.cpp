@@ -147,12 +147,13 @@ public:
             if (!(nearest.distance < reach_))
                 return;
             const double old = grid_.depths[index];
+            if ((change == Change::OnlyRaise && old <= depth_) ||
+                (change == Change::OnlyDeepen && old >= depth_))
+                return;
             const double blended =
                 depth_ + (old - depth_) * (1 - falloff(nearest.distance, std::max(reach_, 1e-6)));
-            if ((change == Change::OnlyRaise && blended > old) ||
-                (change == Change::OnlyDeepen && blended < old) || blended == old)
-                return;
-            grid_.setDepth(index, blended);
+            if (blended != old)
+                grid_.setDepth(index, blended);
         });
     }
 
@@ -191,7 +192,7 @@ void applyWall(SeabedGrid& grid, const std::vector<SketchPoint>& points, double 
         return WallSegment(points[to - 1], points[to])
             .shape(grid.placeOfCell(index), grid.depths[index], reach);
     };
-    NearestLines lines(grid, planPoints(points), reach);
+    NearestLines lines(grid, planPoints(points), reach, NearestLines::LineEnds::Flat);
     for (size_t to = 1; to < points.size(); ++to)
         lines.addLine(points[to - 1], points[to], [&](size_t index, PlanPoint) -> NearestLines::Nearest {
             return {std::isnan(shapeWith(to, index)) ? INFINITY : 0, static_cast<double>(to)};

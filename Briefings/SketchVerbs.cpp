@@ -19,10 +19,6 @@ double number(const ApiHandlerContext& context, KeyRef key, double defaultValue 
                                         BaseObject::NumberTexts::Accept);
 }
 
-bool isWithin(double value, double minimum, double maximum) {
-    return value >= minimum && value <= maximum; // NaN is not
-}
-
 // Points from the host
 
 // The first two numbers of an element, NaN for what is none; nothing for an element that is no pair.

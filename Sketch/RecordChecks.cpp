@@ -126,8 +126,7 @@ void checkJsonNumberRange(const PN<BaseDictionary>& dictionary, KeyRef key, doub
     const PN<BaseNumber> number = asBaseNumber(value);
     if (!number)
         return addRecordError(errors, joinKeyPath(path, key), RecordError::wrongType);
-    const double real = BaseObject::doubleValue(number);
-    if (!(real >= minimum && real <= maximum))
+    if (!isWithin(BaseObject::doubleValue(number), minimum, maximum))
         addRecordError(errors, joinKeyPath(path, key), RecordError::outOfRange);
 }
 

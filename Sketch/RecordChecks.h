@@ -24,6 +24,11 @@ constexpr LiteralString unknown = "unknown"; // none of the accepted names
 constexpr LiteralString notAFileName = "not_a_file_name";
 } // namespace RecordError
 
+// Both limits included; false for NaN.
+constexpr bool isWithin(double value, double minimum, double maximum) {
+    return value >= minimum && value <= maximum;
+}
+
 // Replaces what was found under the path. Beyond 1000 errors nothing more is entered: a small file can hold a
 // million.
 void addRecordError(const NN<BaseDictionary>& errors, std::string_view path, LiteralString error);

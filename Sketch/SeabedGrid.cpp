@@ -3,6 +3,7 @@
 #include "Core/IO/IOGzipFilter.h"
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseDictionary.h"
+#include "Sketch/RecordChecks.h"
 #include "Sketch/SketchItems.h"
 
 #include <array>
@@ -36,10 +37,6 @@ bool decodeSeabedBytes(const NN<BaseString>& text, std::vector<uint8_t>& bytes) 
         return false;
     bytes.resize(expected);
     return true;
-}
-
-bool isWithin(double value, double minimum, double maximum) {
-    return value >= minimum && value <= maximum;
 }
 } // namespace
 

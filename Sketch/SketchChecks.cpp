@@ -8,7 +8,6 @@
 #include <array>
 
 namespace {
-constexpr double greatestDepth = 400, highestLand = -200; // m
 constexpr double greatestCoordinate = 100'000;
 constexpr double greatestSize = 20'000;
 constexpr uint32_t maximumItems = 5000;
@@ -30,11 +29,6 @@ constexpr std::string_view viewKinds[] = {"plan", "iso", "profile"};
 constexpr std::string_view looks[] = {"blocks", "smooth"};
 constexpr std::string_view encodings[] = {"dm16-deflate"};
 
-bool isWithin(const PN<BaseNumber>& number, double minimum, double maximum) {
-    const double value = BaseObject::doubleValue(number);
-    return value >= minimum && value <= maximum;
-}
-
 bool isValidSketchPoint(const PN<BaseObject>& value) {
     const PN<BaseArray> point = asBaseArray(value);
     const uint32_t count = BaseArray::count(point);
@@ -42,8 +36,9 @@ bool isValidSketchPoint(const PN<BaseObject>& value) {
         return false;
     for (uint32_t i = 0; i < count; ++i) {
         const PN<BaseNumber> number = asBaseNumber(BaseArray::objectAtIndex(point, i));
-        if (!number || !(i < 2 ? isWithin(number, -greatestCoordinate, greatestCoordinate)
-                               : isWithin(number, highestLand, greatestDepth)))
+        const double real = BaseObject::doubleValue(number);
+        if (!number || !(i < 2 ? isWithin(real, -greatestCoordinate, greatestCoordinate)
+                               : isWithin(real, SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth)))
             return false;
     }
     return true;

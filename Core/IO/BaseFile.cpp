@@ -259,6 +259,10 @@ bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& d
     const auto temporary = makeObject<BaseFile>(temporarySibling(target));
     const char* const temporaryPath = temporary->path_->bytes();
     const Platform::FileStatus replaced = files().status(target->bytes());
+    if (replaced.mode && !replaced.isRegularFile() && !replaced.isLink) {
+        DebugManager::log(LogLevel::Error, "'%S' is no file to replace", target);
+        return false;
+    }
     temporary->stream_ =
         files().create(temporaryPath, replaced.mode ? std::optional(replaced.permissions()) : std::nullopt);
     const auto discard = [&] {

@@ -6,6 +6,7 @@
 #include <csignal>
 
 #include <sys/resource.h>
+#include <sys/stat.h>
 
 class BaseFileTest : public FileTest {};
 
@@ -148,6 +149,12 @@ TEST_F(BaseFileTest, leavesNothingBehindWhenItsFunctionThrows) {
         IOException);
     EXPECT_EQ(tree(), "file ");
     EXPECT_EQ(read("file"), "old");
+}
+
+TEST_F(BaseFileTest, replacesNoDevice) {
+    ASSERT_EQ(mkfifo(path("pipe")->bytes(), 0600), 0);
+    EXPECT_FALSE(BaseFile::writeStringAtomically(path("pipe"), "new"));
+    EXPECT_TRUE(std::filesystem::is_fifo(folder_ / "pipe"));
 }
 
 TEST_F(BaseFileTest, reportsSuccessOnlyOnceTheFileOutlivesAPowerCut) {

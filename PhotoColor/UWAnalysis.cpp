@@ -74,8 +74,8 @@ void readValues(const PN<BaseDictionary>& dictionary, KeyRef key, std::array<flo
     const PN<BaseArray> array = BaseDictionary::arrayForKey(dictionary, key);
     if (BaseArray::count(array) == size)
         for (uint32_t i = 0; i < size; ++i)
-            values[i] =
-                static_cast<float>(BaseObject::doubleValue(BaseArray::objectAtIndex(array, i), values[i]));
+            values[i] = static_cast<float>(BaseObject::numberValue(
+                BaseArray::objectAtIndex(array, i), values[i], BaseObject::NumberTexts::Accept));
 }
 
 struct Number {
@@ -115,15 +115,16 @@ bool UWAnalysis::readFromDictionary(const PN<BaseDictionary>& dictionary, UWAnal
         for (uint32_t y = 0; y < analysis.gridHeight; ++y)
             for (uint32_t x = 0; x < analysis.gridWidth; ++x)
                 for (float& value : analysis.backscatter[y][x])
-                    value = static_cast<float>(
-                        BaseObject::doubleValue(BaseArray::objectAtIndex(cells, index++), 0));
+                    value = static_cast<float>(BaseObject::numberValue(
+                        BaseArray::objectAtIndex(cells, index++), 0, BaseObject::NumberTexts::Accept));
     }
 
     readValues(dictionary, "meanPerceptual", analysis.meanPerceptual);
     readValues(dictionary, "gains", analysis.gains);
     readValues(dictionary, "waterChromaticity", analysis.waterChromaticity);
     for (const auto& [key, value] : numbers)
-        analysis.*value = static_cast<float>(BaseDictionary::doubleForKey(dictionary, key, analysis.*value));
+        analysis.*value = static_cast<float>(
+            BaseDictionary::numberForKey(dictionary, key, analysis.*value, BaseObject::NumberTexts::Accept));
     return true;
 }
 

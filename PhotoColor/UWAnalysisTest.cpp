@@ -202,6 +202,7 @@ TEST(UWAnalysis, refusesGridsThatAreNone) {
         {R"({"gridWidth": 2, "backscatter": [1, 2, 3, 4, 5]})", false},
         {R"({"backscatter": "none"})", false},
         {R"({"gains": [2, 1], "waterChromaticity": 3})", true}, // the defaults stay
+        {R"({"gains": ["nan", 9e9999, null]})", true},
     };
     for (const auto& [dictionary, isRead] : rows) {
         UWAnalysis analysis;

@@ -74,6 +74,7 @@ TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
         {R"({"gf_low": 1.5, "surface_pressure": 0, "sensor_max_depth": -1})", 0.4, 101325, 40},
         {R"({"gf_low": 0, "surface_pressure": 5, "sensor_max_depth": "60"})", 0.4, 101325, 40},
         {R"({"gf_low": 1000, "surface_pressure": 101325, "sensor_max_depth": 1})", 0.4, 101325, 40},
+        {R"({"gf_low": 100, "surface_pressure": 1.1, "sensor_max_depth": 9999})", 1, 110000, 300},
     };
     for (const auto& row : rows) {
         const LiveSetup read = setup(row.given);

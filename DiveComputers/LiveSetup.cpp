@@ -2,6 +2,8 @@
 
 #include "Model/LogNames.h"
 
+#include <algorithm>
+
 namespace {
 uint32_t startGasOf(const GasBlends& gases, double wanted) {
     uint32_t index = 0;
@@ -50,8 +52,9 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
         bar /= millibar;
     if (bar >= lowestBar && bar <= highestBar)
         water.surfacePressure = bar * pascal;
+    constexpr double deepest = 300; // m, for the model, too: a reading without a depth counts as the limit
     if (number("sensor_max_depth") > diveDepth) // else no dive would ever begin
-        sensorMaxDepth = number("sensor_max_depth");
+        sensorMaxDepth = std::min(number("sensor_max_depth"), deepest);
     constexpr double day = 24 * 3600;
     if (std::abs(number("utc_offset")) <= day) // else the log could not place the dive
         utcOffset = number("utc_offset");

@@ -63,6 +63,17 @@ struct BottomPart {
     }
 };
 
+// The highest partial pressure of oxygen at the levels, and also elsewhere where it is critical: a diver who
+// leaves the loop may have nothing but gases for the way up. Rich gases at the stops are as they should be.
+double highestRiskyPPO2(const ComputedDive& dive) {
+    constexpr double critical = 1.65; // atm, as for the warnings of the phases
+    double highest = dive.getMaxPPO2(ComputedDive::CountedPhases::Levels);
+    for (const auto& phase : Phases::items(dive.getPhases()))
+        if (phase->getMode() != BreathingMode::ClosedCircuit && phase->getMaxPPO2() > critical)
+            highest = std::max(highest, phase->getMaxPPO2());
+    return highest;
+}
+
 // The oxygen that a dive exposes the diver to, as far as it asks for a warning.
 struct OxygenRisk {
     double ppo2;       // atm, the highest
@@ -115,8 +126,8 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
              {"warning", localized("DIVE_NOT_COMPUTED"_S)},
              {"color", colorOf(DiveVerdict::Warning)->hexString()}});
     const LengthUnit unit(mode);
-    const OxygenRisk risk{dive.getMaxPPO2(ComputedDive::CountedPhases::Levels), dive.getLowestLeanPPO2(),
-                          dive.getCCRSetPoint(), dive.getCNSThisDive()};
+    const OxygenRisk risk{highestRiskyPPO2(dive), dive.getLowestLeanPPO2(), dive.getCCRSetPoint(),
+                          dive.getCNSThisDive()};
     const double decompressionTime =
         dive.getDecompressionDuration(ComputedDive::Ascents::Include, ComputedDive::StopTimes::WholeMinutes);
     const bool hasStops = decompressionTime > 0;
@@ -132,7 +143,7 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
                                                risk.setPoint > 0 ? ", CCR" : "")},
         {"total_duration", dive.getTotalDuration(ComputedDive::StopTimes::WholeMinutes) / 60},
         {"decompression_duration", decompressionTime / 60},
-        {"PPO2_max", risk.ppo2},
+        {"PPO2_max", dive.getMaxPPO2(ComputedDive::CountedPhases::Levels)},
         {"OTU", dive.getOTUThisDive()},
         {"CNS", risk.cns},
         {"advise_safety_stop", dive.isSafetyStopRecommended()},

@@ -162,6 +162,18 @@ TEST(DivePlanGeneratorTest, theSummaryWarnsOfALeanGas) {
     }
 }
 
+// On the loop all is well, but the way up begins on a gas that causes convulsions there.
+TEST(DivePlanGeneratorTest, theSummaryWarnsOfABailoutGasThatIsTooRich) {
+    BaseAutoreleasePool pool;
+    const NN<DiveParameters> dive = diveParameters({{{43, 10}}, {"Air"}, DiveMode::Bailout});
+    const auto gases = makeObject<BaseArray>();
+    gases->addObject(gasNamed("EAN 80"));
+    dive->setGasBlendsAvailable(gases);
+    const std::string plan =
+        json(makeObject<DivePlanGenerator>(computationParameters(0.5, 0.85), dive)->getResultDictionary());
+    EXPECT_THAT(plan, HasSubstr("WARNING PPO2 4.23 > 1.6"));
+}
+
 TEST(DivePlanGeneratorTest, warnsInTheUnitsOfThePlan) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.5, 0.85);

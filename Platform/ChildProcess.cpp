@@ -107,6 +107,8 @@ std::unique_ptr<ChildProcess> ChildProcess::start(const std::string& path,
     if (pipe2(output, O_CLOEXEC) != 0)
         return nullptr;
     File ownOutput(output[0]), itsOutput(output[1]);
+    // Large outputs, such as pictures, then take fewer turns; a smaller pipe does as well.
+    fcntl(ownOutput.get(), F_SETPIPE_SZ, 1 << 20);
     if (pipe2(errors, O_CLOEXEC) != 0)
         return nullptr;
     File ownErrors(errors[0]), itsErrors(errors[1]);

@@ -4,10 +4,10 @@
 
 // The operations of "DiveLog" that work with files:
 //
-//   import                {"path", "device_utc_offset"}: UDDF, Subsurface's XML or the log's own archive,
-//   told
-//                         by the contents. Answers the numbers "created", "updated" and "skipped", and the
-//                         "uuids" of the first two.
+//   import                {"path", "device_utc_offset"}: UDDF, Subsurface's XML or the log's own archive.
+//                         Answers the numbers "created", "updated" and "skipped", and the "uuids" of the
+//                         first two. When the log can't be written it ends with
+//                         ExceptionWhenComputingValue: the same file can be imported again.
 //   export                {"format": "uddf", "subsurface", "csv" or "divelog", "uuids"}, all dives without
 //                         "uuids"
 //   computer_data         {"uuid"}: what the dive computer recorded, and what the model makes of the dive

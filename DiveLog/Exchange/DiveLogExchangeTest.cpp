@@ -134,10 +134,33 @@ TEST_F(DiveLogExchange, numbersDivesInTheOrderOfTheirStarts) {
     const NN<DiveLogDatabase> log = openLog();
     log->saveEntry(diveAt("a", 1000, R"("number": 41)"));
     write("file", exported(exportUDDF,
-                           {R"({"start": 300000, "max_depth": 2})", R"({"start": 500, "max_depth": 500})",
+                           {R"({"start": 300000, "max_depth": 2})", R"({"start": 0, "max_depth": 5})",
                             R"({"start": 200000, "max_depth": 1})", R"({"start": 100000, "number": 7})"}));
     EXPECT_EQ(importFile(log, "file"), "3 0 1");
     EXPECT_EQ(stored("SELECT number FROM dives ORDER BY start"), "41 7 42 43 ");
+}
+
+TEST_F(DiveLogExchange, anOddValueCostsNoDive) {
+    const NN<DiveLogDatabase> log = openLog();
+    write("file", exported(exportSubsurfaceXML,
+                           {R"({"start": 1000000, "duration": 60, "max_depth": 10, "average_depth": 10.02})",
+                            R"({"start": 2000000, "duration": 60, "max_depth": 500, "number": 4})"}));
+    EXPECT_EQ(importFile(log, "file"), "2 0 0");
+    EXPECT_EQ(importFile(log, "file"), "0 0 2");
+    EXPECT_EQ(stored("SELECT max_depth FROM dives ORDER BY start"), "10.0 0.0 ");
+}
+
+// "skipped" would stand for dives that are there already.
+TEST_F(DiveLogExchange, saysThatTheLogCannotBeWritten) {
+    const LogCapture messages;
+    const NN<DiveLogDatabase> log = openLog();
+    write("file", exported(exportUDDF, {R"({"start": 1000000})", R"({"start": 2000000})"}));
+    OtherProgram(path("log.sqlite"))
+        .run("CREATE TRIGGER full BEFORE INSERT ON dives WHEN NEW.start>1500000 "
+             "BEGIN SELECT raise(FAIL, 'full'); END");
+    EXPECT_EQ(importFile(log, "file"), "ExceptionWhenComputingValue");
+    OtherProgram(path("log.sqlite")).run("DROP TRIGGER full");
+    EXPECT_EQ(importFile(log, "file"), "1 0 1");
 }
 
 TEST_F(DiveLogExchange, refusesWhatIsNoLog) {

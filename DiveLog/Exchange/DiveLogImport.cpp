@@ -45,7 +45,7 @@ std::optional<ImportedDives> readFile(const Log& log, const PN<BaseString>& path
 
 // Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive,
 // replaces an older version. The others are told apart by what they say; those that are there already are
-// skipped.
+// skipped. An odd value costs no dive: it is left out.
 class Import {
 public:
     Import(const Log& log, FileFormat format) : log_(log), isArchive_(format == FileFormat::Archive) {}
@@ -55,6 +55,7 @@ public:
 
     const std::vector<Owned<BaseString>>& created() const { return created_; }
     const std::vector<Owned<BaseString>>& updated() const { return updated_; }
+    bool hasFailed() const { return hasFailed_; } // to write the log
 
 private:
     enum class Outcome : uint8_t { Created, Updated, Skipped };
@@ -67,6 +68,7 @@ private:
 
     const Log& log_;
     const bool isArchive_;
+    bool hasFailed_ = false;
     int64_t nextNumber_ = 1;
     std::vector<Owned<BaseString>> created_, updated_; // identifiers
     std::set<std::string, std::less<>> newIds_;        // of the dives that the log didn't hold before
@@ -94,6 +96,7 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
             outcome = Outcome::Updated;
         }
     } else {
+        entry->dropInvalidValues();
         const auto isOlder = [&](const NN<BaseString>& uuid) { return !newIds_.contains(uuid->text()); };
         if (!isNewInFile(*entry) || log_->holdsDive(entry->dictionary(), isOlder))
             return Outcome::Skipped;
@@ -101,8 +104,10 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     }
     if (outcome == Outcome::Created && !entry->number())
         entry->setNumber(nextNumber_); // the log would look for it among all its dives
-    if (!log_->saveEntry(entry))
+    if (!log_->saveEntry(entry)) {
+        hasFailed_ |= BaseDictionary::count(entry->validate()) == 0;
         return Outcome::Skipped;
+    }
     nextNumber_ = std::max(nextNumber_, entry->number() + 1);
     if (outcome == Outcome::Created) {
         newIds_.emplace(entry->uuid()->text());
@@ -122,8 +127,10 @@ void Import::save(std::span<const ImportedDives::Dive> dives) {
         if (outcome != Outcome::Skipped)
             (outcome == Outcome::Created ? created : updated).emplace_back(entry->uuid());
     }
-    if (!change.commit())
+    if (!change.commit()) {
+        hasFailed_ = true;
         return;
+    }
     std::ranges::move(created, std::back_inserter(created_));
     std::ranges::move(updated, std::back_inserter(updated_));
 }
@@ -152,11 +159,14 @@ void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         for (const auto* const list : {&import.created(), &import.updated()})
             for (const Owned<BaseString>& uuid : *list)
                 uuids->addObject(uuid);
-        context.answer->setObjectsForKeys(
-            {{"created", import.created().size()},
-             {"updated", import.updated().size()},
-             {"skipped", dives.size() + file->unusableCount - BaseArray::count(uuids)},
-             {"uuids", uuids}});
+        if (import.hasFailed())
+            context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
+        else
+            context.answer->setObjectsForKeys(
+                {{"created", import.created().size()},
+                 {"updated", import.updated().size()},
+                 {"skipped", dives.size() + file->unusableCount - BaseArray::count(uuids)},
+                 {"uuids", uuids}});
     }
     Platform::returnFreedMemory();
     DiveLogTarget::notifyDidChange(uuids);

@@ -75,8 +75,8 @@ void DiveComputersTarget::startDownload(ApiHandlerContext& context) {
         finished->stop(); // it has said its last word
     const auto session = makeObject<DownloadSession>(
         DownloadRequest{deviceId, name, *model, readDownloadedBefore(context.parameters)}, times_);
+    session->start(); // first, since one that can't start would count as running for ever
     sessions_->setObjectForKey(session, deviceId);
-    session->start();
     context.answer->setObjectForKey(true, "started");
 }
 

@@ -162,6 +162,18 @@ TEST(ExchangeFormats, understandTheTanksAndWaypointsOfDevices) {
                            "<temperature>0.0</temperature></waypoint></samples><informationafterdive>"
                            "<lowesttemperature>0</lowesttemperature></informationafterdive>"),
               R"({"duration":0,"max_depth":0,"samples":[{"depth":0,"t":0}],)" + start);
+    // The clock was set back during the dive, and the gas is in per cent.
+    const std::string percent =
+        "<uddf><gasdefinitions><mix id='t'><o2>18.0</o2><he>45</he></mix></gasdefinitions>"
+        "<profiledata><repetitiongroup>" +
+        uddfDive("<tankdata><link ref='t'/></tankdata><samples><waypoint><depth>9</depth>"
+                 "<divetime>20</divetime></waypoint><waypoint><depth>8</depth>"
+                 "<divetime>10</divetime></waypoint></samples>") +
+        "</repetitiongroup></profiledata></uddf>";
+    EXPECT_EQ(imported(importUDDF, percent),
+              R"({"cylinders":[{"helium":0.45,"oxygen":0.18}],"duration":20,"max_depth":9,)"
+              R"("samples":[{"depth":9,"t":20},{"depth":8,"t":10}],)" +
+                  start);
     EXPECT_EQ(importedUDDF("<informationafterdive><rating><ratingvalue>7</ratingvalue></rating>"
                            "<notes><para> a </para><para/><para>b</para></notes></informationafterdive>"),
               R"({"notes":"a\nb","rating":4,)" + start);

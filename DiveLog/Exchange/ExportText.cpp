@@ -94,7 +94,7 @@ std::optional<int64_t> cylinderOfSample(const NN<BaseDictionary>& sample, size_t
 SampleSummary::SampleSummary(const NN<BaseDictionary>& dive) {
     for (const auto& sample : dictionaryElementsForKey(dive, "samples")) {
         ++count;
-        lastTime = BaseDictionary::numberForKey(sample, "t");
+        lastTime = std::fmax(lastTime, BaseDictionary::numberForKey(sample, "t"));
         deepest = std::fmax(deepest, BaseDictionary::numberForKey(sample, "depth"));
         coldest = std::fmin(coldest, BaseDictionary::numberForKey(sample, "temperature"));
     }

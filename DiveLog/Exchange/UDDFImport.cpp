@@ -115,8 +115,10 @@ UDDFReader::UDDFReader(const PN<XML_MiniNode>& root, double deviceUTCOffset)
     });
     forEach("gasdefinitions"_S, "mix"_S, [&](const std::string& id, const NN<XML_MiniNode>& mix) {
         const double oxygen = childElementDouble(mix, "o2"_S), helium = childElementDouble(mix, "he"_S);
+        const double whole = oxygen > 1 || helium > 1 ? 100 : 1; // some programs write per cent
         mixes_[id] = BaseDictionary::dictionaryWithKeysAndValues(
-            {{"oxygen", std::isnan(oxygen) ? 0.21 : oxygen}, {"helium", std::isnan(helium) ? 0 : helium}});
+            {{"oxygen", std::isnan(oxygen) ? 0.21 : oxygen / whole},
+             {"helium", std::isnan(helium) ? 0 : helium / whole}});
     });
 }
 

@@ -1,22 +1,10 @@
 #include "Tides/Daylight.h"
 
-#include <cmath>
-#include <numbers>
+#include "Tides/Degrees.h"
 
 namespace {
-constexpr double radiansPerDegree = std::numbers::pi / 180;
 constexpr double firstDay = 946598400; // s: 31 December 1999
 constexpr double civilTwilight = -6;
-
-double sine(double degrees) {
-    return std::sin(degrees * radiansPerDegree);
-}
-double cosine(double degrees) {
-    return std::cos(degrees * radiansPerDegree);
-}
-double angleOf(double y, double x) {
-    return std::atan2(y, x) / radiansPerDegree;
-}
 } // namespace
 
 // M mean anomaly, e eccentricity, w argument of perihelion, E eccentric anomaly.

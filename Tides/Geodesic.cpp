@@ -6,7 +6,6 @@
 
 namespace {
 constexpr double earthRadius = 6372797.560856; // m, of the sphere
-constexpr double metresPerDegree = 111226.3;   // on that sphere
 
 double radians(double degrees) {
     return degrees * (std::numbers::pi / 180);

@@ -25,5 +25,7 @@ GeodesicPath vincentyInverse(GeoPoint from, GeoPoint to);
 GeodesicPath equirectangularDistance(GeoPoint from, GeoPoint to);
 GeodesicPath flatDistance(GeoPoint from, GeoPoint to);
 
+constexpr double metresPerDegree = 111226.3; // of latitude, on the sphere
+
 // How far the second place lies to the east, in [-180, 180), and to the north.
 GeoPoint geoDelta(GeoPoint from, GeoPoint to);

@@ -1,11 +1,8 @@
 #include "Tides/HarmonicSet.h"
 
-#include <cmath>
-#include <numbers>
+#include "Tides/Degrees.h"
 
 namespace {
-constexpr double radiansPerDegree = std::numbers::pi / 180;
-
 // A constituent's wave at a time: height · cos(angle).
 struct Wave {
     double height = 0;

@@ -1,14 +1,12 @@
 #include "Tides/TideConstituents.h"
 
+#include "Tides/Degrees.h"
 #include "Tides/GeoPoint.h"
 
 #include <algorithm>
-#include <cmath>
-#include <numbers>
 
 namespace {
 constexpr double secondsPerDay = 86400;
-constexpr double radiansPerDegree = std::numbers::pi / 180;
 
 // Degrees per second of τ, s, h, p, N and p1.
 constexpr std::array<double, 6> rates = {0.004025570033337941,   0.00015250458886048368,
@@ -22,15 +20,6 @@ struct Alias {
 };
 constexpr Alias aliases[] = {{"LAMBDA2", "LAM2"}, {"LDA2", "LAM2"}, {"RHO1", "RHO"}};
 
-double sine(double degrees) {
-    return std::sin(degrees * radiansPerDegree);
-}
-double cosine(double degrees) {
-    return std::cos(degrees * radiansPerDegree);
-}
-double angleOf(double y, double x) {
-    return std::atan2(y, x) / radiansPerDegree;
-}
 double power(double base, int exponent) {
     double result = 1;
     for (int i = 0; i < exponent; ++i)

@@ -1,18 +1,16 @@
 #include "Tides/TideModelGrid.h"
 
+#include "Tides/Degrees.h"
 #include "Tides/Geodesic.h"
 
 #include <bit>
 #include <cstring>
-#include <numbers>
 
 namespace {
 constexpr uint32_t maxLevels = 4;
 constexpr uint32_t maxCellsPerSide = 65536;
 constexpr double minStep = 0.001; // degrees; keeps every column and row within 32 bits
 constexpr int32_t maxRings = 64;
-constexpr double metresPerDegree = 111226.3;
-constexpr double radiansPerDegree = std::numbers::pi / 180;
 constexpr size_t bytesPerConstituent = 4;
 
 template <class T>
@@ -171,9 +169,9 @@ PN<TideStation> TideModelGrid::modelStationAt(GeoPoint position, double radius) 
 
     HarmonicSet harmonics;
     for (size_t i = 0; i < tideConstituentCount; ++i) {
-        const double cosine = sum.cosines[i] / sum.weight, sine = sum.sines[i] / sum.weight;
-        harmonics.amplitudes[i] = std::hypot(cosine, sine);
-        harmonics.phases[i] = reducedLongitude(std::atan2(sine, cosine) / radiansPerDegree, 0);
+        const double x = sum.cosines[i] / sum.weight, y = sum.sines[i] / sum.weight;
+        harmonics.amplitudes[i] = std::hypot(x, y);
+        harmonics.phases[i] = reducedLongitude(angleOf(y, x), 0);
     }
     auto station =
         makeObject<TideStation>(TideStationKind::Height, modelName(),
@@ -224,8 +222,7 @@ std::optional<TideModelGrid::Cell> TideModelGrid::nearestOceanCell(const Level& 
     const double y = (position.latitude - level.latitude) / level.step;
     const auto column = static_cast<int32_t>(std::floor(x + 0.5)),
                row = static_cast<int32_t>(std::floor(y + 0.5));
-    const double cellWidth =
-        level.step * metresPerDegree * std::max(std::cos(position.latitude * radiansPerDegree), 0.05); // m
+    const double cellWidth = level.step * metresPerDegree * std::max(cosine(position.latitude), 0.05); // m
     const auto rings = static_cast<int32_t>(std::min<double>(std::ceil(radius / cellWidth) + 1, maxRings));
 
     std::optional<Cell> nearest;

@@ -5,10 +5,6 @@
 
 #include <algorithm>
 
-namespace {
-constexpr double metresPerDegree = 111226.3;
-} // namespace
-
 PN<TideStationDatabase> TideStationDatabase::load(const PN<BaseBuffer>& file) {
     const BaseAutoreleasePool pool; // the parsed text takes ten times the room of the stations
     const PN<BaseDictionary> dictionary = asBaseDictionary(JSONParser::parseBuffer(file));

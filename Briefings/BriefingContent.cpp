@@ -75,7 +75,7 @@ std::string DiveBriefingToPDF::subtitle() const {
 }
 
 NN<BaseDictionary> DiveBriefingToPDF::sketchContent(bool isMain) const {
-    const NN<BaseDictionary> sketch = dictionariesIn(siteRecord_, "sketches").front();
+    const NN<BaseDictionary> sketch = BaseDictionary::dictionariesForKey(siteRecord_, "sketches").front();
     const auto options = BaseDictionary::dictionaryWithKeysAndValues(
         {{"units", units_.isImperial() ? "imperial"_S : "metric"_S}, {"font_scale", isMain ? 1.1 : 0.85}});
     if (isMain) {
@@ -92,7 +92,7 @@ NN<BaseDictionary> DiveBriefingToPDF::sketchContent(bool isMain) const {
         return content;
 
     // From another side: as the site wants it in three dimensions, else in section.
-    const auto views = dictionariesIn(sketch, "views");
+    const auto views = BaseDictionary::dictionariesForKey(sketch, "views");
     const auto iso =
         std::ranges::find_if(views, [](const auto& view) { return textOf(view, "kind") == "iso"; });
     content->setObjectForKey(
@@ -169,7 +169,7 @@ NN<BaseArray> DiveBriefingToPDF::keyFigures() const {
     if (asBaseString(BaseDictionary::objectForKey(level, "certification")))
         figures->addObject(figure(localizedOrFallback("BRIEFING_LEVEL"_S, "Level"),
                                   titleOf("certifications", level, "certification")));
-    for (const auto& entry : dictionariesIn(siteRecord_, "entries_exits")) {
+    for (const auto& entry : BaseDictionary::dictionariesForKey(siteRecord_, "entries_exits")) {
         const PN<BaseString> kind = asBaseString(BaseDictionary::objectForKey(entry, "kind"));
         const std::string methods = titlesOf("entry_methods", entry, "methods", ", ");
         if (kind && kind->text() != "exit" && !methods.empty()) {
@@ -178,7 +178,7 @@ NN<BaseArray> DiveBriefingToPDF::keyFigures() const {
         }
     }
     if (!plan_)
-        for (const auto& route : dictionariesIn(siteRecord_, "routes"))
+        for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes"))
             if (const double duration = numberOf(route, "duration"); !std::isnan(duration)) {
                 figures->addObject(figure(localizedOrFallback("BRIEFING_BOTTOM_TIME"_S, "Bottom time"),
                                           Units::duration(duration)));
@@ -210,7 +210,7 @@ std::string DiveBriefingToPDF::footer() const {
                          (advice.empty() ? "" : " (" + advice + ")"));
     }
     append(text, textOf(siteRecord_, "attribution"));
-    for (const auto& sketch : dictionariesIn(siteRecord_, "sketches")) {
+    for (const auto& sketch : BaseDictionary::dictionariesForKey(siteRecord_, "sketches")) {
         const std::string attribution =
             textOf(BaseDictionary::dictionaryForKey(sketch, "background"), "attribution");
         if (text.find(attribution) == std::string::npos)
@@ -232,7 +232,7 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
         {"z-footer", argument(footer())},
         {"roster-table", rosterTable()},
     });
-    if (!dictionariesIn(siteRecord_, "sketches").empty())
+    if (!BaseDictionary::dictionariesForKey(siteRecord_, "sketches").empty())
         content->setObjectsForKeys(
             {{"e-sketch-main", sketchContent(true)}, {"f-sketch-second", sketchContent(false)}});
     if (layout_ == Layout::Slate)

@@ -62,10 +62,10 @@ bool BriefingLibrary::didPush(const NN<BaseDictionary>& changes) {
     const std::optional<SyncState> state = readState();
     if (!state)
         return false;
-    for (const auto& record : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "records")))
+    for (const auto& record : BaseDictionary::dictionariesForKey(changes, "records"))
         if (const auto key = RecordKey::fromNames(record))
             state->pushed()->setObjectForKey(modifiedOf(record), key->syncKey());
-    for (const auto& deletion : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
+    for (const auto& deletion : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         const auto key = RecordKey::fromNames(deletion);
         const double time = key ? timeFor(state->deleted(), key->syncKey()) : NAN;
         if (std::isnan(time))
@@ -128,7 +128,7 @@ void BriefingLibrary::RemoteChanges::addPictures(const RecordKey& key, const NN<
                                                  IncomingPictures& pictures) const {
     const NN<BaseStringArray> wanted =
         imageNamesOf(key.kind, BaseDictionary::dictionaryForKey(change, "record"));
-    for (const auto& image : BaseArray::dictionaries(BaseDictionary::arrayForKey(change, "images"))) {
+    for (const auto& image : BaseDictionary::dictionariesForKey(change, "images")) {
         const PN<BaseString> name = BaseDictionary::stringForKey(image, "name");
         const PN<BaseString> path = BaseDictionary::stringForKey(image, "path");
         if (!name || !path || !isSafeFileName(name->text()) || !BaseArray::containsObject(wanted, name))
@@ -252,11 +252,11 @@ void BriefingLibrary::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& cha
 
 BriefingLibrary::Merge BriefingLibrary::applyRemoteChanges(const NN<BaseDictionary>& changes) {
     RemoteChanges merge(*this);
-    for (const auto& change : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "records"))) {
+    for (const auto& change : BaseDictionary::dictionariesForKey(changes, "records")) {
         const BaseAutoreleasePool pool;
         merge.mergeRecord(change);
     }
-    for (const auto& change : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
+    for (const auto& change : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         const BaseAutoreleasePool pool;
         merge.mergeDeletion(change);
     }

@@ -193,8 +193,7 @@ TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
     EXPECT_EQ(idsIn(other.library->importSites(file.nonNull()), "skipped"), "reef wreck ");
     other.save("reef"); // newer than the file
     const PN<BaseString> copied =
-        BaseArray::strings(BaseDictionary::arrayForKey(other.library->importSites(file.nonNull()), "copied"))
-            .at(0);
+        BaseDictionary::stringsForKey(other.library->importSites(file.nonNull()), "copied").at(0);
     EXPECT_EQ(other.library->readSite(copied)->name()->text(), "Site reef (2)");
 
     // A site that was deleted here comes back for the other devices, too.
@@ -340,11 +339,9 @@ TEST(BriefingLibraryDevices, endWithTheSameSites) {
         };
         const auto synchronise = [&](const Device& device) {
             const PN<BaseDictionary> pending = device.library->pendingChanges(100);
-            for (const auto& record :
-                 BaseArray::dictionaries(BaseDictionary::arrayForKey(pending, "records")))
+            for (const auto& record : BaseDictionary::dictionariesForKey(pending, "records"))
                 store[std::string(BaseDictionary::stringForKey(record, "id")->text())] = json(record);
-            for (const auto& deletion :
-                 BaseArray::dictionaries(BaseDictionary::arrayForKey(pending, "deleted")))
+            for (const auto& deletion : BaseDictionary::dictionariesForKey(pending, "deleted"))
                 store[std::string(BaseDictionary::stringForKey(deletion, "id")->text())] = json(deletion);
             EXPECT_TRUE(device.library->didPush(pending.nonNull()));
             std::string records, deletions;

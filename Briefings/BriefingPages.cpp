@@ -22,7 +22,7 @@ std::string kindName(std::string_view kind) {
 } // namespace
 
 PN<BaseDictionary> DiveBriefingToPDF::rosterTable() const {
-    const auto divers = dictionariesIn(briefingRecord_, "roster");
+    const auto divers = BaseDictionary::dictionariesForKey(briefingRecord_, "roster");
     if (divers.empty())
         return nullptr;
     const auto plain = [](const PN<BaseDictionary>& diver, KeyRef key) {
@@ -54,9 +54,10 @@ PN<BaseDictionary> DiveBriefingToPDF::rosterTable() const {
 
 std::string DiveBriefingToPDF::photoPlace(const PN<BaseDictionary>& photo) const {
     const std::string anchor = textOf(photo, "anchor");
-    const auto sketches = dictionariesIn(siteRecord_, "sketches");
-    const auto items =
-        sketches.empty() || anchor.empty() ? sketches : dictionariesIn(sketches.front(), "items");
+    const auto sketches = BaseDictionary::dictionariesForKey(siteRecord_, "sketches");
+    const auto items = sketches.empty() || anchor.empty()
+                           ? sketches
+                           : BaseDictionary::dictionariesForKey(sketches.front(), "items");
     const auto found = std::ranges::find_if(
         items, [&](const auto& item) { return !anchor.empty() && textOf(item, "id") == anchor; });
     if (found != items.end()) {
@@ -64,7 +65,7 @@ std::string DiveBriefingToPDF::photoPlace(const PN<BaseDictionary>& photo) const
         const std::string kind = textOf(item, "kind"), text = textOf(item, "text");
         if (const PN<BaseNumber> number = numberUnder(item, "n"); kind == "poi" && number) {
             const int32_t n = BaseObject::intValue(number);
-            for (const auto& point : dictionariesIn(siteRecord_, "points_of_interest"))
+            for (const auto& point : BaseDictionary::dictionariesForKey(siteRecord_, "points_of_interest"))
                 if (const std::string name = textOf(point, "name");
                     !name.empty() && numberUnder(point, "n") && BaseDictionary::intForKey(point, "n") == n)
                     return format("%d · %S", n, argument(name));
@@ -87,7 +88,7 @@ PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
     };
     std::vector<Photo> photos;
     unsigned number = 0; // as in the site, where some may be unusable
-    for (const auto& photo : dictionariesIn(siteRecord_, "photos")) {
+    for (const auto& photo : BaseDictionary::dictionariesForKey(siteRecord_, "photos")) {
         ++number;
         const std::string file = textOf(photo, "file");
         if (!isSafeFileName(file))
@@ -118,12 +119,12 @@ PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
 
 std::string DiveBriefingToPDF::slatePlan() const {
     std::string text;
-    for (const auto& route : dictionariesIn(siteRecord_, "routes")) {
+    for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes")) {
         const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
         text += (name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name) + "\n";
         text += direction.empty() ? "" : direction + "\n";
     }
-    for (const auto& signal : BaseArray::strings(BaseDictionary::arrayForKey(siteRecord_, "signals")))
+    for (const auto& signal : BaseDictionary::stringsForKey(siteRecord_, "signals"))
         text += "• " + std::string(signal->text()) + "\n";
     return shortened(text, longestSlateText);
 }
@@ -131,7 +132,7 @@ std::string DiveBriefingToPDF::slatePlan() const {
 std::string DiveBriefingToPDF::slateEmergency() const {
     const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
     std::string text;
-    for (const auto& phone : dictionariesIn(emergency, "phones")) {
+    for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
         const std::string label = textOf(phone, "label");
         text += (label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
                 textOf(phone, "number") + "\n";

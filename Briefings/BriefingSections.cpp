@@ -68,12 +68,12 @@ std::vector<Owned<BaseDictionary>> candidatesFor(const PN<BaseDictionary>& secti
     const PN<BaseDictionary> named =
         briefingPresetNamed(asBaseString(BaseDictionary::objectForKey(sections, "preset")));
     const NN<BaseDictionary> preset = named ? named.nonNull() : briefingPresetDescription(presets[0]);
-    for (const auto& group : BaseArray::dictionaries(BaseDictionary::arrayForKey(preset, "groups")))
-        for (const auto& section : BaseArray::strings(BaseDictionary::arrayForKey(group, "sections"))) {
+    for (const auto& group : BaseDictionary::dictionariesForKey(preset, "groups"))
+        for (const auto& section : BaseDictionary::stringsForKey(group, "sections")) {
             add(section, false);
             candidates.back()->setObjectForKey(BaseDictionary::objectForKey(group, "id"), "group");
         }
-    for (const auto& custom : BaseArray::dictionaries(BaseDictionary::arrayForKey(sections, "custom"))) {
+    for (const auto& custom : BaseDictionary::dictionariesForKey(sections, "custom")) {
         const PN<BaseString> identifier = BaseDictionary::stringForKey(custom, "id");
         if (!identifier || isBuiltinSectionId(identifier))
             continue;
@@ -115,11 +115,11 @@ NN<BaseArray> briefingSectionsForSite(const PN<BaseDictionary>& sections) {
         return BaseDictionary::stringForKey(candidate, "id")->text();
     };
     std::set<std::string, std::less<>> hidden, placed;
-    for (const auto& identifier : BaseArray::strings(BaseDictionary::arrayForKey(sections, "hidden")))
+    for (const auto& identifier : BaseDictionary::stringsForKey(sections, "hidden"))
         hidden.emplace(identifier->text());
 
     const auto result = makeObject<BaseArray>();
-    for (const auto& identifier : BaseArray::strings(BaseDictionary::arrayForKey(sections, "order"))) {
+    for (const auto& identifier : BaseDictionary::stringsForKey(sections, "order")) {
         const auto candidate = std::ranges::find(candidates, identifier->text(), idOf);
         if (candidate == candidates.end() || !placed.emplace(identifier->text()).second)
             continue;

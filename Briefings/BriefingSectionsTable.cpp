@@ -138,7 +138,7 @@ private:
             if (section == id)
                 return (this->*build)(rows);
         if (isCustom)
-            for (const auto& custom : dictionariesIn(sections_, "custom")) {
+            for (const auto& custom : BaseDictionary::dictionariesForKey(sections_, "custom")) {
                 const PN<BaseString> own = BaseDictionary::stringForKey(custom, "id");
                 if (own && own->text() == id)
                     rows.addParagraphs(textOf(custom, "text"));
@@ -158,7 +158,7 @@ private:
                  certification.empty() ? textOf(level, "min_certification") : certification);
         rows.add(localizedOrFallback("BRIEFING_SPECIALTIES"_S, "Specialties"),
                  titlesOf("specialties", level, "specialties"));
-        for (const auto& point : dictionariesIn(site_, "points_of_interest")) {
+        for (const auto& point : BaseDictionary::dictionariesForKey(site_, "points_of_interest")) {
             std::string label = textOf(point, "name");
             if (asBaseNumber(BaseDictionary::objectForKey(point, "n")))
                 label = format("%d · %S", BaseDictionary::intForKey(point, "n"), argument(label));
@@ -219,7 +219,7 @@ private:
 
     std::string tides(const PN<BaseDictionary>& today) const {
         std::string text;
-        for (const auto& tide : dictionariesIn(today, "tide_times")) {
+        for (const auto& tide : BaseDictionary::dictionariesForKey(today, "tide_times")) {
             const std::string kind = textOf(tide, "kind");
             const double time = numberOf(tide, "time");
             if (!kind.empty() && !std::isnan(time))
@@ -234,7 +234,7 @@ private:
 
     void addHazards(SectionRows& rows) const {
         constexpr std::string_view severities[] = {"low", "medium", "high"};
-        for (const auto& hazard : dictionariesIn(site_, "hazards")) {
+        for (const auto& hazard : BaseDictionary::dictionariesForKey(site_, "hazards")) {
             const std::string code = textOf(hazard, "code"), kind = textOf(hazard, "kind");
             std::string value = textOf(hazard, "text"), mitigation = textOf(hazard, "mitigation");
             if (mitigation.empty() && !code.empty())
@@ -259,12 +259,12 @@ private:
         rows.add(localizedOrFallback("BRIEFING_BRIEFER"_S, "Briefer"), textOf(briefing_, "briefer"));
         rows.add(localizedOrFallback("BRIEFING_DIVE_TYPE"_S, "Dive"),
                  titlesOf("dive_types", briefing_, "dive_types"));
-        if (const size_t divers = dictionariesIn(briefing_, "roster").size(); divers > 0)
+        if (const size_t divers = BaseDictionary::dictionariesForKey(briefing_, "roster").size(); divers > 0)
             rows.add(localizedOrFallback("BRIEFING_DIVERS"_S, "Divers"), std::to_string(divers));
     }
 
     void addEntries(SectionRows& rows) const {
-        for (const auto& entry : dictionariesIn(site_, "entries_exits")) {
+        for (const auto& entry : BaseDictionary::dictionariesForKey(site_, "entries_exits")) {
             const std::string methods = titlesOf("entry_methods", entry, "methods"),
                               method = textOf(entry, "method");
             std::string label = method.empty() ? localizedOrFallback("BRIEFING_ENTRY"_S, "Entry") : method;
@@ -278,7 +278,7 @@ private:
     }
 
     void addRoutes(SectionRows& rows) const {
-        for (const auto& route : dictionariesIn(site_, "routes")) {
+        for (const auto& route : BaseDictionary::dictionariesForKey(site_, "routes")) {
             std::string value;
             const auto addSentence = [&value](const std::string& text) {
                 value += text.empty() ? text : text + ". ";
@@ -297,7 +297,7 @@ private:
     }
 
     void addSignals(SectionRows& rows) const {
-        for (const auto& signal : BaseArray::strings(BaseDictionary::arrayForKey(site_, "signals")))
+        for (const auto& signal : BaseDictionary::stringsForKey(site_, "signals"))
             rows.addParagraphs("• " + vocabularyTitle("hand_signals", signal->text()));
         rows.add(localizedOrFallback("BRIEFING_LIGHT_SIGNALS"_S, "Light signals"),
                  titlesOf("light_signals", site_, "light_signals"));
@@ -306,14 +306,14 @@ private:
     }
 
     void addEmergency(SectionRows& rows) const {
-        for (const auto& contingency : dictionariesIn(site_, "contingencies")) {
+        for (const auto& contingency : BaseDictionary::dictionariesForKey(site_, "contingencies")) {
             const std::string code = textOf(contingency, "code"), text = textOf(contingency, "text");
             rows.add(code.empty() ? localizedOrFallback("BRIEFING_CONTINGENCY"_S, "Contingency")
                                   : vocabularyTitle("contingencies", code),
                      text.empty() && !code.empty() ? vocabularyText("contingencies", code) : text);
         }
         const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(site_, "emergency");
-        for (const auto& phone : dictionariesIn(emergency, "phones")) {
+        for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
             std::string label = titleOf("phone_labels", phone, "label_code");
             if (label.empty())
                 label = textOf(phone, "label");
@@ -356,8 +356,7 @@ private:
 
     void addPostDive(SectionRows& rows) const {
         std::string covered;
-        for (const auto& section :
-             BaseArray::strings(BaseDictionary::arrayForKey(briefing_, "checks_covered")))
+        for (const auto& section : BaseDictionary::stringsForKey(briefing_, "checks_covered"))
             append(covered, sectionTitle(section->text()));
         rows.add(localizedOrFallback("BRIEFING_BRIEFED"_S, "Briefed"), covered);
         rows.addParagraphs(localizedOrFallback("BRIEFING_POST_DIVE_TEXT"_S,

@@ -24,10 +24,6 @@ std::string titleOf(std::string_view vocabulary, const PN<BaseDictionary>& recor
     return code.empty() ? code : vocabularyTitle(vocabulary, code);
 }
 
-std::vector<Owned<BaseDictionary>> dictionariesIn(const PN<BaseDictionary>& record, KeyRef key) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(record, key));
-}
-
 void append(std::string& text, std::string_view part, std::string_view between) {
     if (part.empty())
         return;

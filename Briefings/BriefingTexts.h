@@ -18,7 +18,6 @@ std::string titlesOf(std::string_view vocabulary, const PN<BaseDictionary>& reco
                      std::string_view between = separator);
 // The title of the one code under a key; empty without one.
 std::string titleOf(std::string_view vocabulary, const PN<BaseDictionary>& record, KeyRef key);
-std::vector<Owned<BaseDictionary>> dictionariesIn(const PN<BaseDictionary>& record, KeyRef key);
 
 // Appends a part, with the separator before it unless it is the first. An empty part changes nothing.
 void append(std::string& text, std::string_view part, std::string_view between = separator);

@@ -108,7 +108,7 @@ void DiveBriefingsTarget::addSiteVerbs() {
     });
     addAPI("export_sites"_S, [&library](ApiHandlerContext& context) {
         const auto ids = makeObject<BaseStringArray>();
-        for (const auto& id : BaseArray::strings(BaseDictionary::arrayForKey(context.parameters, "ids")))
+        for (const auto& id : BaseDictionary::stringsForKey(context.parameters, "ids"))
             ids->addObject(id);
         answerRecord(context, "path", library.exportSites(ids, textFor(context, "name")));
     });

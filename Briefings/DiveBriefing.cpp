@@ -122,8 +122,7 @@ NN<BaseDictionary> DiveBriefing::header() const {
     const PN<BaseDictionary> plan = BaseDictionary::dictionaryForKey(record_, "plan");
     header->setDoubleForKey(
         isDivePlan(plan) ? planMaxDepth(plan) : BaseDictionary::numberForKey(plan, "max_depth"), "max_depth");
-    header->setObjectForKey(BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "roster")).size(),
-                            "roster_count");
+    header->setObjectForKey(BaseDictionary::dictionariesForKey(record_, "roster").size(), "roster_count");
     return header;
 }
 

@@ -32,7 +32,7 @@ std::vector<std::string> cellParts(const PN<BaseString>& text) {
 }
 
 void breakLongRows(const PN<BaseDictionary>& table, KeyRef rowsKey) {
-    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(table, "sections"))) {
+    for (const auto& section : BaseDictionary::dictionariesForKey(table, "sections")) {
         const PN<BaseArray> rows = BaseDictionary::arrayForKey(section, rowsKey);
         const auto broken = makeObject<BaseArray>();
         for (const auto& row : BaseArray::items(rows)) {

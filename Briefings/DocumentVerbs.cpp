@@ -52,8 +52,8 @@ void present(ApiHandlerContext& context, const BriefingLibrary& library) {
                                                          DiveBriefingToPDF::Layout::Page, unitsOf(context))
                                            .makeContent();
     const auto sections = makeObject<BaseArray>();
-    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(
-             BaseDictionary::dictionaryForKey(content, "sections-table"), "sections")))
+    for (const auto& section : BaseDictionary::dictionariesForKey(
+             BaseDictionary::dictionaryForKey(content, "sections-table"), "sections"))
         sections->addObject(digestOf(section));
     context.answer->setObjectsForKeys({{"title", BaseDictionary::objectForKey(content, "b-title")},
                                        {"subtitle", BaseDictionary::objectForKey(content, "c-subtitle")},

@@ -21,8 +21,7 @@ TEST(ExampleSites, areCompleteAndValid) {
         ASSERT_TRUE(site);
         EXPECT_EQ(json(site->validate()), "{}");
         EXPECT_EQ(json(site->record()).find('$'), std::string::npos);
-        const auto sketches =
-            BaseArray::dictionaries(BaseDictionary::arrayForKey(site->record(), "sketches"));
+        const auto sketches = BaseDictionary::dictionariesForKey(site->record(), "sketches");
         EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(sketches.at(0), "items")), cases[i].items);
         const DepthRange range = SeabedGrid::decode(sketches.at(0))->depthRange();
         EXPECT_GE(range.minimum, cases[i].shallowest - 5) << cases[i].key;

@@ -182,11 +182,10 @@ NN<BaseDictionary> SiteBriefing::summary() const {
           KeyRef("location"), KeyRef("country"), KeyRef("region"), KeyRef("access"), KeyRef("tags"),
           KeyRef("depth"), KeyRef("level"), KeyRef("author"), KeyRef("licence")})
         summary->setObjectForKey(BaseDictionary::objectForKey(record_, key), key);
-    const auto photos = BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "photos"));
+    const auto photos = BaseDictionary::dictionariesForKey(record_, "photos");
     if (!photos.empty())
         summary->setObjectForKey(BaseDictionary::stringForKey(photos.front(), "file"), "cover");
-    summary->setObjectForKey(BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "sketches")).size(),
-                             "sketch_count");
+    summary->setObjectForKey(BaseDictionary::dictionariesForKey(record_, "sketches").size(), "sketch_count");
     return summary;
 }
 
@@ -196,9 +195,9 @@ NN<BaseStringArray> SiteBriefing::imageNames() const {
         if (name && isSafeFileName(name->text()) && !BaseArray::containsObject(names, name))
             names->addObject(name);
     };
-    for (const auto& photo : BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "photos")))
+    for (const auto& photo : BaseDictionary::dictionariesForKey(record_, "photos"))
         add(BaseDictionary::stringForKey(photo, "file"));
-    for (const auto& sketch : BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "sketches")))
+    for (const auto& sketch : BaseDictionary::dictionariesForKey(record_, "sketches"))
         add(sketchBackgroundFile(sketch));
     return names;
 }

@@ -81,7 +81,7 @@ struct SketchParameter {
         for (float& depth : seabed->depths) // else what only rounds them would count as a change
             depth = SeabedGrid::storableDepth(depth);
         const auto items = makeObject<BaseArray>();
-        for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"))) {
+        for (const auto& item : BaseDictionary::dictionariesForKey(sketch, "items")) {
             const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));
             if (!(type && type->text() == "area" && BaseDictionary::objectForKey(item, "depth")))
                 items->addObject(item);
@@ -193,8 +193,7 @@ void depthRange(ApiHandlerContext& context) {
         parameter.seabed->applySketchItems(parameter.sketch);
         std::ranges::for_each(parameter.seabed->depths, include);
     } else {
-        for (const auto& item :
-             BaseArray::dictionaries(BaseDictionary::arrayForKey(parameter.sketch, "items"))) {
+        for (const auto& item : BaseDictionary::dictionariesForKey(parameter.sketch, "items")) {
             const std::string_view type = asBaseString(BaseDictionary::objectForKey(item, "type"))->text();
             if (type == "area" || type == "depth" || type == "contour" || type == "wall") {
                 includeKey(item, "depth");

@@ -37,7 +37,7 @@ public:
     std::string
     alarms() const { // "cns ceiling! (ppo2_low)": acknowledged ones have no mark, past ones brackets
         std::string text;
-        for (const auto& alarm : BaseArray::dictionaries(BaseDictionary::arrayForKey(screen(), "alarms"))) {
+        for (const auto& alarm : BaseDictionary::dictionariesForKey(screen(), "alarms")) {
             const bool isActive = BaseDictionary::boolForKey(alarm, "active");
             const bool isAcknowledged = BaseDictionary::boolForKey(alarm, "acknowledged");
             text += (text.empty() ? "" : " ") + std::string(isActive ? "" : "(") +
@@ -354,7 +354,7 @@ TEST(DiveComputerCore, theRecordEndsWhereTheDiverSurfaced) {
         EXPECT_EQ(numberOf(dive, "duration"), start + surfaced - begun);
         EXPECT_EQ(numberOf(dive, "max_depth"), 12);
         EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(dive, "gas_mixes")), 2u);
-        const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "samples"));
+        const auto samples = BaseDictionary::dictionariesForKey(dive, "samples");
         EXPECT_EQ(numberOf(samples.back(), "t"), numberOf(dive, "duration"));
         EXPECT_EQ(numberOf(samples.back(), "depth"), 0);
         EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(finished, "entry"), "start"), begun);

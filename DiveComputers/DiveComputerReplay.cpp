@@ -20,8 +20,8 @@ double depthOf(const NN<BaseDictionary>& sample) {
 
 NN<BaseDictionary> DiveComputerCore::replaySetup(const NN<BaseDictionary>& entry, double gfLow,
                                                  double gfHigh) {
-    const auto cylinders = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "cylinders"));
-    const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "samples"));
+    const auto cylinders = BaseDictionary::dictionariesForKey(entry, "cylinders");
+    const auto samples = BaseDictionary::dictionariesForKey(entry, "samples");
     const std::optional<uint32_t> diluent = diluentCylinderIndex(entry, cylinders);
 
     double maxDepth = BaseDictionary::numberForKey(entry, "max_depth", 0);
@@ -107,7 +107,7 @@ private:
 
 PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, double gfLow, double gfHigh) {
     constexpr double longest = 48 * 3600; // what spans more is damaged, and would take for ever
-    const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "samples"));
+    const auto samples = BaseDictionary::dictionariesForKey(entry, "samples");
     if (samples.size() < 2)
         return nullptr;
     const double firstTime = BaseDictionary::numberForKey(samples[0], "t", 0);
@@ -115,7 +115,7 @@ PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, dou
         if (BaseDictionary::numberForKey(sample, "t") - firstTime > longest)
             return nullptr;
 
-    const auto cylinders = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "cylinders"));
+    const auto cylinders = BaseDictionary::dictionariesForKey(entry, "cylinders");
     const std::optional<uint32_t> diluent = diluentCylinderIndex(entry, cylinders);
     const double cnsStart = BaseDictionary::numberForKey(entry, "cns_start", 0);
     const auto core = makeObject<DiveComputerCore>();

@@ -110,7 +110,7 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     lastSurfaceUpdate_ = 0;
 
     logSamples_ = makeObject<BaseArray>();
-    for (const auto& sample : BaseArray::dictionaries(BaseDictionary::arrayForKey(state, "log_samples")))
+    for (const auto& sample : BaseDictionary::dictionariesForKey(state, "log_samples"))
         logSamples_->addObject(sample);
     alarms_.clear();
     for (const auto& [key, value] :

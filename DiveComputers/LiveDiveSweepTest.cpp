@@ -100,7 +100,7 @@ private:
     static constexpr double setPoint = 1.2;
 
     void readAlarms(const NN<BaseDictionary>& screen) {
-        for (const auto& alarm : BaseArray::dictionaries(BaseDictionary::arrayForKey(screen, "alarms")))
+        for (const auto& alarm : BaseDictionary::dictionariesForKey(screen, "alarms"))
             if (!sawCeiling_ && BaseDictionary::stringForKey(alarm, "id")->text() == "ceiling") {
                 sawCeiling_ = true;
                 harm_ << "\n    above the ceiling at " << depth_ << " m after " << time_ / 60 << " min";

@@ -28,7 +28,7 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
 
     const PN<BaseString> mode = BaseDictionary::stringForKey(dictionary, "mode");
     isClosedCircuit = mode && mode->text() == "ccr";
-    for (const auto& gas : BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, "gases")))
+    for (const auto& gas : BaseDictionary::dictionariesForKey(dictionary, "gases"))
         gases->addObject(gasFromDictionary(gas)); // unless it is null
     if (isClosedCircuit) {
         diluent = gasFromDictionary(BaseDictionary::dictionaryForKey(dictionary, "diluent"));

@@ -17,7 +17,7 @@ constexpr double longestDuration = 48 * 3600; // s, of a valid dive
 
 NN<BaseString> tagsText(const NN<BaseDictionary>& dive) {
     std::string text;
-    for (const Owned<BaseString>& tag : BaseArray::strings(BaseDictionary::arrayForKey(dive, "tags")))
+    for (const Owned<BaseString>& tag : BaseDictionary::stringsForKey(dive, "tags"))
         text.append(text.empty() ? "|" : "").append(tag->text()).append("|");
     return BaseString::stringWithText(text);
 }

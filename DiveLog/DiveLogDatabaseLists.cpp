@@ -40,8 +40,7 @@ NN<BaseString> escapeLikePattern(const NN<BaseString>& text) {
 // The texts of a filter as one JSON value, so that any number of them fits into a query; null without any.
 PN<BaseString> textsForFilter(const PN<BaseDictionary>& filters, KeyRef key,
                               FunctionRef<NN<BaseString>(const NN<BaseString>&)> convert) {
-    const std::vector<Owned<BaseString>> texts =
-        BaseArray::strings(BaseDictionary::arrayForKey(filters, key));
+    const std::vector<Owned<BaseString>> texts = BaseDictionary::stringsForKey(filters, key);
     if (texts.empty())
         return nullptr;
     const auto converted = makeObject<BaseArray>();

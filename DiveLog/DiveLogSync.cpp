@@ -21,14 +21,6 @@ void require(bool succeeds) {
     if (!succeeds)
         ApiHandlerContext::throwExceptionWithReason("The dive log cannot be read or written");
 }
-
-std::vector<Owned<BaseDictionary>> dictionariesForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, key));
-}
-
-std::vector<Owned<BaseString>> textsForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return BaseArray::strings(BaseDictionary::arrayForKey(dictionary, key));
-}
 } // namespace
 
 NN<DiveLogDatabase> DiveLogSync::log() const {
@@ -94,7 +86,7 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
     bool succeeds = true;
     // A dive that was changed since the host took it stays to be pushed. One from elsewhere may have no
     // "modified", or a text.
-    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives")) {
+    for (const Owned<BaseDictionary>& dive : BaseDictionary::dictionariesForKey(changes, "dives")) {
         const NN<BaseDictionary> version = BaseDictionary::dictionaryWithKeysAndValues(
             {{"modified", BaseDictionary::objectForKey(dive, "modified")}});
         succeeds &= SQLWrapper::executeQuery(
@@ -105,15 +97,15 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
             BaseObject::toStringWithFormat(version, TextFormat::storedJSON));
     }
     const double now = LogEntry::currentTime();
-    for (const Owned<BaseString>& uuid : textsForKey(changes, "deleted"))
+    for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(changes, "deleted"))
         succeeds &=
             SQLWrapper::executeQuery(database, "UPDATE tombstones SET pushed=? WHERE uuid=?"_S, now, uuid) &&
             SQLWrapper::executeQuery(database, "DELETE FROM tombstones WHERE pushed<?"_S,
                                      now - tombstoneLifetime);
-    for (const Owned<BaseString>& file : textsForKey(changes, "photos"))
+    for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "photos"))
         succeeds &= SQLWrapper::executeQuery(database,
                                              "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S, file);
-    for (const Owned<BaseString>& file : textsForKey(changes, "deleted_photos"))
+    for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "deleted_photos"))
         succeeds &= SQLWrapper::executeQuery(database, "DELETE FROM photo_uploads WHERE file=?"_S, file);
     require(succeeds && change.commit());
     return true;
@@ -206,11 +198,11 @@ NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const 
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();
     for (const NN<BaseDictionary>& dive : {base, other})
-        for (const Owned<BaseString>& uuid : textsForKey(dive, "removed_photos"))
+        for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(dive, "removed_photos"))
             if (removed.emplace(uuid->text()).second)
                 removedPhotos->addObject(uuid);
     for (const NN<BaseDictionary>& dive : {base, other})
-        for (const Owned<BaseDictionary>& photo : dictionariesForKey(dive, "photos"))
+        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos"))
             if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
                 uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
                 photos->addObject(photo);
@@ -394,13 +386,13 @@ NN<BaseDictionary> DiveLogSync::RemoteChanges::answer() const {
 
 SyncLibrary::Merge DiveLogSync::applyRemoteChanges(const NN<BaseDictionary>& changes) {
     RemoteChanges merge(log());
-    for (const Owned<BaseDictionary>& photo : dictionariesForKey(changes, "photos"))
+    for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(changes, "photos"))
         merge.receivePhoto(photo);
-    for (const Owned<BaseDictionary>& dive : dictionariesForKey(changes, "dives")) {
+    for (const Owned<BaseDictionary>& dive : BaseDictionary::dictionariesForKey(changes, "dives")) {
         const BaseAutoreleasePool pool;
         merge.mergeDive(dive);
     }
-    for (const Owned<BaseDictionary>& deletion : dictionariesForKey(changes, "deleted")) {
+    for (const Owned<BaseDictionary>& deletion : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         const BaseAutoreleasePool pool;
         if (const PN<BaseString> uuid = BaseDictionary::stringForKey(deletion, "uuid"))
             merge.mergeDeletion(uuid.nonNull(), numberOrTextIn(deletion, "deleted", 0));

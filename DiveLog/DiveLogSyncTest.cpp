@@ -10,7 +10,7 @@
 namespace {
 std::vector<std::string> textsOf(const PN<BaseDictionary>& dictionary, KeyRef key) {
     std::vector<std::string> texts;
-    for (const Owned<BaseString>& text : BaseArray::strings(BaseDictionary::arrayForKey(dictionary, key)))
+    for (const Owned<BaseString>& text : BaseDictionary::stringsForKey(dictionary, key))
         texts.emplace_back(text->text());
     return texts;
 }
@@ -27,14 +27,11 @@ protected:
     std::string pending(int32_t limit = 100) const {
         const PN<BaseDictionary> changes = sync_.pendingChanges(limit);
         std::string text;
-        for (const Owned<BaseDictionary>& dive :
-             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "dives")))
+        for (const Owned<BaseDictionary>& dive : BaseDictionary::dictionariesForKey(changes, "dives"))
             text.append(BaseDictionary::stringForKey(dive, "uuid")->text()).append(" ");
-        for (const Owned<BaseDictionary>& deletion :
-             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted")))
+        for (const Owned<BaseDictionary>& deletion : BaseDictionary::dictionariesForKey(changes, "deleted"))
             text.append("-").append(BaseDictionary::stringForKey(deletion, "uuid")->text()).append(" ");
-        for (const Owned<BaseDictionary>& photo :
-             BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "photos")))
+        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(changes, "photos"))
             text.append("+").append(BaseDictionary::stringForKey(photo, "file")->text()).append(" ");
         for (const std::string& file : textsOf(changes, "deleted_photos"))
             text.append("-").append(file).append(" ");
@@ -344,18 +341,15 @@ void Device::push(Store& store, const std::function<void()>& meanwhile) {
         record = {dive, time, ++store.changeCount};
         return true;
     };
-    for (const Owned<BaseDictionary>& dive :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "dives")))
+    for (const Owned<BaseDictionary>& dive : BaseDictionary::dictionariesForKey(changes, "dives"))
         if (replace(std::string(BaseDictionary::stringForKey(dive, "uuid")->text()), json(dive), 0))
             dives->addObject(dive);
-    for (const Owned<BaseDictionary>& item :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
+    for (const Owned<BaseDictionary>& item : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         const PN<BaseString> uuid = BaseDictionary::stringForKey(item, "uuid");
         if (replace(std::string(uuid->text()), "", BaseDictionary::doubleForKey(item, "deleted")))
             deleted->addObject(uuid);
     }
-    for (const Owned<BaseDictionary>& photo :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "photos"))) {
+    for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(changes, "photos")) {
         photos->addObject(BaseDictionary::objectForKey(photo, "file"));
         store.photos.emplace(BaseDictionary::stringForKey(photo, "file")->text());
     }

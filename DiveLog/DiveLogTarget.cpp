@@ -74,7 +74,7 @@ void copyHabits(const NN<BaseDictionary>& last, const NN<BaseDictionary>& dive) 
         dive->setObjectForKey(computer, "computer");
     }
     const auto cylinders = makeObject<BaseArray>();
-    for (const auto& cylinder : BaseArray::dictionaries(BaseDictionary::arrayForKey(last, "cylinders"))) {
+    for (const auto& cylinder : BaseDictionary::dictionariesForKey(last, "cylinders")) {
         cylinder->removeObjectForKey("begin_pressure");
         cylinder->removeObjectForKey("end_pressure");
         cylinders->addObject(cylinder);

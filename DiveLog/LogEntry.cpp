@@ -9,10 +9,6 @@
 namespace {
 using Dictionaries = std::vector<Owned<BaseDictionary>>;
 
-Dictionaries dictionariesForKey(const NN<BaseDictionary>& dictionary, KeyRef key) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, key));
-}
-
 struct Range {
     KeyRef key;
     double low;
@@ -189,9 +185,9 @@ NN<BaseDictionary> LogEntry::validate() const {
         messages->setObjectForKey(
             numberOrTextIn(dictionary_, "average_depth", 0) > 0 ? "deeper_than_maximum"_S : "out_of_range"_S,
             "average_depth");
-    validateCylinders(dictionariesForKey(dictionary_, "cylinders"), messages);
-    validateSamples(dictionariesForKey(dictionary_, "samples"), messages);
-    const Dictionaries photos = dictionariesForKey(dictionary_, "photos");
+    validateCylinders(BaseDictionary::dictionariesForKey(dictionary_, "cylinders"), messages);
+    validateSamples(BaseDictionary::dictionariesForKey(dictionary_, "samples"), messages);
+    const Dictionaries photos = BaseDictionary::dictionariesForKey(dictionary_, "photos");
     for (size_t i = 0; i < photos.size(); ++i)
         if (!BaseDictionary::stringForKey(photos[i], "uuid") ||
             !BaseDictionary::stringForKey(photos[i], "file"))
@@ -215,7 +211,8 @@ void LogEntry::dropInvalidValues() {
         if (const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dictionary_, key);
             position && !(isInRange(position, positionRanges[0]) && isInRange(position, positionRanges[1])))
             dictionary_->removeObjectForKey(key);
-    for (const Owned<BaseDictionary>& cylinder : dictionariesForKey(dictionary_, "cylinders")) {
+    for (const Owned<BaseDictionary>& cylinder :
+         BaseDictionary::dictionariesForKey(dictionary_, "cylinders")) {
         drop(cylinder, cylinderRanges);
         if (isOverfull(cylinder)) {
             cylinder->removeObjectForKey("oxygen");
@@ -223,7 +220,7 @@ void LogEntry::dropInvalidValues() {
         }
     }
     const auto timeOf = [](const Owned<BaseDictionary>& sample) { return numberOrTextIn(sample, "t", -1); };
-    Dictionaries samples = dictionariesForKey(dictionary_, "samples");
+    Dictionaries samples = BaseDictionary::dictionariesForKey(dictionary_, "samples");
     std::erase_if(samples, [&](const Owned<BaseDictionary>& sample) {
         return timeOf(sample) < 0 || !isInRange(sample, sampleDepth);
     });
@@ -256,14 +253,14 @@ NN<BaseDictionary> LogEntry::listSummary() const {
         summary->setObjectForKey(BaseDictionary::objectForKey(dictionary_, key), key);
     const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(dictionary_, "entry");
     const PN<BaseDictionary> comparison = planComparison();
-    const Dictionaries photos = dictionariesForKey(dictionary_, "photos");
+    const Dictionaries photos = BaseDictionary::dictionariesForKey(dictionary_, "photos");
     const auto from = [](const PN<BaseDictionary>& source, KeyRef key) {
         return BaseDictionary::objectForKey(source, key);
     };
     summary->setObjectsForKeys({
         {"latitude", from(entry, "latitude")},
         {"longitude", from(entry, "longitude")},
-        {"profile", profileOf(dictionariesForKey(dictionary_, "samples"))},
+        {"profile", profileOf(BaseDictionary::dictionariesForKey(dictionary_, "samples"))},
         {"plan_matches", from(comparison, "matches")},
         {"plan_depth_difference", from(comparison, "depth_difference")},
         {"plan_run_time_difference", from(comparison, "run_time_difference")},
@@ -298,7 +295,7 @@ double LogEntry::depthAtTime(double time) const {
     if (!(t >= 0 && t <= duration()))
         return NAN;
     double earlierTime = NAN, earlierDepth = NAN;
-    for (const Owned<BaseDictionary>& sample : dictionariesForKey(dictionary_, "samples")) {
+    for (const Owned<BaseDictionary>& sample : BaseDictionary::dictionariesForKey(dictionary_, "samples")) {
         const double sampleTime = numberOrTextIn(sample, "t", 0);
         const double depth = numberOrTextIn(sample, "depth", NAN);
         if (std::isnan(depth))

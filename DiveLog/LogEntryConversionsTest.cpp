@@ -30,7 +30,7 @@ NN<BaseDictionary> planOf(const DiveParameters& dive) {
 
 std::string rolesOf(const PN<BaseDictionary>& dive) {
     std::string roles;
-    for (const auto& cylinder : BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "cylinders")))
+    for (const auto& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
         roles +=
             BaseString::stringWithFormat("%S %.0f/%.0f, ", BaseDictionary::stringForKey(cylinder, "role"),
                                          BaseDictionary::doubleForKey(cylinder, "oxygen") * 100,

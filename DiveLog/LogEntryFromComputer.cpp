@@ -68,7 +68,7 @@ public:
     }
 
     void convertSamples() {
-        const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, "samples"));
+        const auto samples = BaseDictionary::dictionariesForKey(record_, "samples");
         samples_.reserve(samples.size());
         for (const Owned<BaseDictionary>& sample : samples) {
             samples_.push_back(convertSample(sample));

@@ -33,9 +33,9 @@ public:
                  surfacePressure(dive)},
           isRebreather_(valueWithLogName(BaseDictionary::stringForKey(dive, "mode"), DiveMode::OpenCircuit) ==
                         DiveMode::ClosedCircuitRebreather),
-          cylinders_(BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "cylinders"))),
+          cylinders_(BaseDictionary::dictionariesForKey(dive, "cylinders")),
           staysByCylinder_(cylinders_.size()), setPoint_(numberIn(dive, "setpoint_high")) {
-        const auto samples = BaseArray::dictionaries(BaseDictionary::arrayForKey(dive, "samples"));
+        const auto samples = BaseDictionary::dictionariesForKey(dive, "samples");
         points_.reserve(samples.size());
         for (const Owned<BaseDictionary>& sample : samples)
             addSample(sample);

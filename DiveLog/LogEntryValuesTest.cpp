@@ -20,8 +20,7 @@ TEST(LogEntryValuesTest, equalACalculationByHand) {
                     {"t": 1200, "depth": 10, "gas": 1, "deco_depth": 6}, {"t": 1800, "depth": 10}],
         "cylinders": [{"volume": 12, "begin_pressure": 200, "end_pressure": 100},
                       {"volume": 7, "begin_pressure": 180, "end_pressure": 130}])");
-    const auto cylinders =
-        BaseArray::dictionaries(BaseDictionary::arrayForKey(entry->dictionary(), "cylinders"));
+    const auto cylinders = BaseDictionary::dictionariesForKey(entry->dictionary(), "cylinders");
     cylinders[0]->setObjectForKey(1.4 / atmospheres20, "oxygen");
     cylinders[1]->setObjectForKey(1.6 / atmospheres10, "oxygen");
 
@@ -48,7 +47,7 @@ TEST(LogEntryValuesTest, equalACalculationByHand) {
             << BaseString::stringWithFormat("%S", borrow(key.object()))->bytes();
     EXPECT_EQ(json(BaseDictionary::objectForKey(values, "gas_switches")),
               R"([{"depth":10,"gas":1,"t":1200}])");
-    const auto uses = BaseArray::dictionaries(BaseDictionary::arrayForKey(values, "cylinders"));
+    const auto uses = BaseDictionary::dictionariesForKey(values, "cylinders");
     ASSERT_EQ(uses.size(), 2u);
     EXPECT_DOUBLE_EQ(value(uses[0], "sac"), 1200 / 20. / atmospheres20);
     EXPECT_DOUBLE_EQ(value(uses[1], "used"), 350);

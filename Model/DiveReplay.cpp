@@ -225,7 +225,7 @@ RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
       isRebreather_(valueWithLogName(BaseDictionary::stringForKey(entry, "mode"), DiveMode::OpenCircuit) ==
                     DiveMode::ClosedCircuitRebreather) {
     constexpr double roomTemperature = 20;
-    for (const auto& sample : BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "samples"))) {
+    for (const auto& sample : BaseDictionary::dictionariesForKey(entry, "samples")) {
         BaseAutoreleasePool pool;
         const auto number = [&](KeyRef key, double defaultValue = NAN) {
             return BaseDictionary::numberForKey(sample, key, defaultValue);
@@ -241,7 +241,7 @@ RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
         hasRecordedStops_ = hasRecordedStops_ || BaseDictionary::objectForKey(sample, "deco_depth") ||
                             BaseDictionary::objectForKey(sample, "ndl");
     }
-    const auto cylinders = BaseArray::dictionaries(BaseDictionary::arrayForKey(entry, "cylinders"));
+    const auto cylinders = BaseDictionary::dictionariesForKey(entry, "cylinders");
     firstGas_ = diluentCylinderIndex(entry, cylinders).value_or(0);
     for (const auto& cylinder : cylinders) {
         const PN<GasBlend> gas =

@@ -13,7 +13,7 @@ PN<BaseDictionary> agreementOf(const PN<BaseDictionary>& replay) {
     return BaseDictionary::dictionaryForKey(replay, "agreement");
 }
 std::vector<Owned<BaseDictionary>> rowsOf(const PN<BaseDictionary>& replay) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(replay, "samples"));
+    return BaseDictionary::dictionariesForKey(replay, "samples");
 }
 } // namespace
 

@@ -16,7 +16,7 @@ inline NN<BaseDictionary> recordedDive(double gfLow, double gfHigh, double step,
     const NN<BaseDictionary> entry = BaseDictionary::dictionaryWithKeysAndValues({{"samples", samples}});
     const PN<BaseDictionary> shown = replayComputerDiveFull(entry, gfLow, gfHigh);
     uint32_t index = 1; // the first sample has no row
-    for (const auto& row : BaseArray::dictionaries(BaseDictionary::arrayForKey(shown, "samples"))) {
+    for (const auto& row : BaseDictionary::dictionariesForKey(shown, "samples")) {
         const PN<BaseDictionary> sample = asBaseDictionary(BaseArray::objectAtIndex(samples, index++));
         const double stop = BaseDictionary::numberForKey(row, "computed_stop_depth");
         sample->setObjectForKey(stop, "deco_depth");

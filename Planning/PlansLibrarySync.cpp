@@ -51,7 +51,7 @@ bool PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
     const std::optional<SyncState> state = SyncState::read(directory_, "plans");
     if (!state)
         return false;
-    for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans")))
+    for (const auto& plan : BaseDictionary::dictionariesForKey(changes, "plans"))
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(plan, "id"))
             state->pushed()->setObjectForKey(modifiedOf(plan), identifier);
     for (const auto& item : BaseArray::items(BaseDictionary::arrayForKey(changes, "deleted"))) {
@@ -179,11 +179,11 @@ PlansLibrary::Merge PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& c
     if (!state)
         return {};
     RemoteChanges merge(*this, *state);
-    for (const auto& plan : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "plans"))) {
+    for (const auto& plan : BaseDictionary::dictionariesForKey(changes, "plans")) {
         BaseAutoreleasePool pool;
         merge.mergePlan(plan);
     }
-    for (const auto& deletion : BaseArray::dictionaries(BaseDictionary::arrayForKey(changes, "deleted"))) {
+    for (const auto& deletion : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         BaseAutoreleasePool pool;
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(deletion, "id"))
             merge.mergeDeletion(identifier.nonNull(), BaseDictionary::doubleForKey(deletion, "deleted", 0));

@@ -93,7 +93,7 @@ public:
     bool forEach(KeyRef key, Check check) const {
         const std::string list = joinKeyPath(path_, key);
         size_t index = 0;
-        for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(record_, key))) {
+        for (const auto& item : BaseDictionary::dictionariesForKey(record_, key)) {
             const BaseAutoreleasePool pool;
             if (!check(RecordCheck(item, indexKeyPath(list, index++), errors_)))
                 return false;

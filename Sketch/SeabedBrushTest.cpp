@@ -225,8 +225,7 @@ TEST(SeabedTemplates, catalogueHoldsTheValuesThatApply) {
     for (const Owned<BaseDictionary>& site : catalogue) {
         const auto parameters = BaseDictionary::dictionaryWithKeysAndValues(
             {{"combine", BaseDictionary::objectForKey(site, "combine")}});
-        for (const Owned<BaseDictionary>& parameter :
-             BaseArray::dictionaries(BaseDictionary::arrayForKey(site, "parameters")))
+        for (const Owned<BaseDictionary>& parameter : BaseDictionary::dictionariesForKey(site, "parameters"))
             parameters->setObjectForKey(BaseDictionary::objectForKey(parameter, "value"),
                                         BaseDictionary::stringForKey(parameter, "key"));
         const PN<BaseString> name = BaseDictionary::stringForKey(site, "name");

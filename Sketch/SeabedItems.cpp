@@ -10,7 +10,7 @@ double number(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultVa
 }
 
 std::vector<Owned<BaseDictionary>> itemsOf(const PN<BaseDictionary>& sketch) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"));
+    return BaseDictionary::dictionariesForKey(sketch, "items");
 }
 
 PN<BaseString> text(const PN<BaseDictionary>& item, KeyRef key) {

@@ -153,8 +153,7 @@ void addContour(Membrane& membrane, const SeabedLattice& lattice, const PlanPoin
 
 bool SeabedGrid::fromDepthItems(const PN<BaseDictionary>& sketch) {
     Membrane membrane(*this);
-    for (const Owned<BaseDictionary>& item :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"))) {
+    for (const Owned<BaseDictionary>& item : BaseDictionary::dictionariesForKey(sketch, "items")) {
         const TextView type = asBaseString(BaseDictionary::objectForKey(item, "type"));
         const double depth =
             BaseDictionary::numberForKey(item, "depth", NAN, BaseObject::NumberTexts::Accept);

@@ -66,7 +66,7 @@ private:
 PN<BaseString> hitTestScenePrimitives(const PN<BaseDictionary>& drawing, double x, double y,
                                       double tolerance) {
     const HitTest test(x, y, tolerance);
-    auto shapes = BaseArray::dictionaries(BaseDictionary::arrayForKey(drawing, "primitives"));
+    auto shapes = BaseDictionary::dictionariesForKey(drawing, "primitives");
     for (auto shape = shapes.rbegin(); shape != shapes.rend(); ++shape) {
         const BaseAutoreleasePool pool;
         PN<BaseString> item = asBaseString(BaseDictionary::objectForKey(*shape, "item"));

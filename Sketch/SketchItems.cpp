@@ -146,7 +146,7 @@ std::optional<SketchObject> SketchObject::fromItem(const PN<BaseDictionary>& ite
     object.heading = numberIn(item, "heading", 0);
     object.list = numberIn(item, "list", 0);
     object.pitch = numberIn(item, "pitch", 0);
-    for (const auto& section : BaseArray::dictionaries(BaseDictionary::arrayForKey(item, "sections")))
+    for (const auto& section : BaseDictionary::dictionariesForKey(item, "sections"))
         object.sections.push_back({.from = std::clamp(numberIn(section, "from", 0), 0.0, 1.0),
                                    .to = std::clamp(numberIn(section, "to", 1), 0.0, 1.0),
                                    .gap = std::clamp(numberIn(section, "gap", 0), 0.0, greatestGap),
@@ -157,7 +157,7 @@ std::optional<SketchObject> SketchObject::fromItem(const PN<BaseDictionary>& ite
 }
 
 bool sketchHasDepthItems(const PN<BaseDictionary>& sketch) {
-    const auto items = BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch, "items"));
+    const auto items = BaseDictionary::dictionariesForKey(sketch, "items");
     return std::any_of(items.begin(), items.end(), [](const auto& item) {
         const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));
         return type &&

@@ -118,7 +118,7 @@ void SketchScene::loadSketch() {
     loadSeabed();
 
     StatedDepths depths;
-    for (const auto& item : BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch_, "items"))) {
+    for (const auto& item : BaseDictionary::dictionariesForKey(sketch_, "items")) {
         const BaseAutoreleasePool pool;
         const std::string type = sketchText(item, "type");
         addStatedDepths(item, type, depths);

@@ -192,8 +192,7 @@ void SketchScene::renderPhotoMarkers() {
     if (options_.isCoarse)
         return;
     int number = 0; // also counts photos that can't be shown: the host's list has the same numbers
-    for (const auto& photo :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(renderOptions(), "photos"))) {
+    for (const auto& photo : BaseDictionary::dictionariesForKey(renderOptions(), "photos")) {
         const BaseAutoreleasePool pool;
         ++number;
         const PN<BaseString> file = asBaseString(BaseDictionary::objectForKey(photo, "file"));

@@ -90,8 +90,7 @@ private:
 } // namespace
 
 void SketchScene::renderReliefMarks() {
-    for (const NN<BaseDictionary>& item :
-         BaseArray::dictionaries(BaseDictionary::arrayForKey(sketch_, "items"))) {
+    for (const NN<BaseDictionary>& item : BaseDictionary::dictionariesForKey(sketch_, "items")) {
         const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));
         if (type && type->text() == "relief")
             ReliefMarks(*this, item).render();

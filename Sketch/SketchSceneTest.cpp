@@ -108,7 +108,7 @@ TEST(SketchScene, drawsASlateInGrey) {
                            {.layer = SketchLayer::decorations});
     const auto drawing = scene.render();
     std::string fills;
-    for (const auto& shape : BaseArray::dictionaries(BaseDictionary::arrayForKey(drawing, "primitives")))
+    for (const auto& shape : BaseDictionary::dictionariesForKey(drawing, "primitives"))
         if (const PN<BaseString> fill = BaseDictionary::stringForKey(shape, "fill"))
             fills += fill->text();
     EXPECT_THAT(fills, testing::EndsWith("#181818#808080#FFFFFF"));

@@ -139,7 +139,8 @@ private:
                     end = -1;
                 return;
             }
-            const auto [first, last] = std::minmax({(-room - position) / way, (size + room - position) / way});
+            const auto [first, last] =
+                std::minmax({(-room - position) / way, (size + room - position) / way});
             begin = std::max(begin, first);
             end = std::min(end, last);
         };
@@ -213,7 +214,7 @@ void WidgetDiveSketch::drawContents(BaseDocumentPage& page) {
         rect().height, BaseDictionary::dictionaryForKey(boundContent(), "options"));
     const PN<BaseString> imagesDirectory = BaseDictionary::stringForKey(boundContent(), "images_directory");
     ShapePainter painter(page, rect(), imagesDirectory);
-    for (const auto& shape : BaseArray::dictionaries(BaseDictionary::arrayForKey(drawing, "primitives"))) {
+    for (const auto& shape : BaseDictionary::dictionariesForKey(drawing, "primitives")) {
         const BaseAutoreleasePool pool;
         painter.paint(shape);
     }

@@ -134,6 +134,16 @@ PN<BaseArray> BaseDictionary::arrayForKey(const PN<BaseDictionary>& dictionary, 
     return asBaseArray(objectForKey(dictionary, key));
 }
 
+std::vector<Owned<BaseDictionary>> BaseDictionary::dictionariesForKey(const PN<BaseDictionary>& dictionary,
+                                                                      KeyRef key) {
+    return BaseArray::dictionaries(arrayForKey(dictionary, key));
+}
+
+std::vector<Owned<BaseString>> BaseDictionary::stringsForKey(const PN<BaseDictionary>& dictionary,
+                                                             KeyRef key) {
+    return BaseArray::strings(arrayForKey(dictionary, key));
+}
+
 NN<BaseTypedArray<BaseImmutableObject>> BaseDictionary::allKeys(const PN<BaseDictionary>& dictionary) {
     std::vector<Owned<BaseObject>> keys;
     for (const auto& [key, value] : entries(dictionary))

@@ -54,6 +54,10 @@ public:
     // The value when it is a dictionary or an array; else null.
     static PN<BaseDictionary> dictionaryForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static PN<BaseArray> arrayForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    // For lists from outside: the items of one kind in their order; none when the value is no array.
+    static std::vector<Owned<BaseDictionary>> dictionariesForKey(const PN<BaseDictionary>& dictionary,
+                                                                 KeyRef key);
+    static std::vector<Owned<BaseString>> stringsForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static NN<BaseTypedArray<BaseImmutableObject>> allKeys(const PN<BaseDictionary>& dictionary);
     static NN<BaseStringArray> allKeyStrings(const PN<BaseDictionary>& dictionary,
                                              KeyOrder order = KeyOrder::Table);

@@ -21,9 +21,9 @@ NN<BaseString> lineOfDive(const NN<BaseDictionary>& dive) {
     const auto number = [&](KeyRef key, int decimals) { return numberField(valueOf(key), decimals); };
     const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(dive, "entry");
     const Owned<BaseArray> gases = makeObject<BaseArray>(), buddies = makeObject<BaseArray>();
-    for (const auto& cylinder : dictionaryElementsForKey(dive, "cylinders"))
+    for (const auto& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
         gases->addObject(gasMixLabel(cylinder));
-    for (const auto& buddy : BaseArray::strings(BaseDictionary::arrayForKey(dive, "buddies")))
+    for (const auto& buddy : BaseDictionary::stringsForKey(dive, "buddies"))
         buddies->addObject(buddy);
     const NN<BaseString> fields[] = {
         number("number", 0),

@@ -19,7 +19,7 @@ public:
         : photos_(log.photosDirectory()), thumbnails_(log.thumbnailsDirectory()) {}
 
     void addPhotosOf(const NN<BaseDictionary>& dive) {
-        for (const Owned<BaseDictionary>& photo : dictionaryElementsForKey(dive, "photos")) {
+        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos")) {
             const PN<BaseString> file = BaseDictionary::stringForKey(photo, "file");
             if (!DiveLogDatabase::isValidPhotoFileName(file))
                 continue;

@@ -92,7 +92,7 @@ std::optional<int64_t> cylinderOfSample(const NN<BaseDictionary>& sample, size_t
 }
 
 SampleSummary::SampleSummary(const NN<BaseDictionary>& dive) {
-    for (const auto& sample : dictionaryElementsForKey(dive, "samples")) {
+    for (const auto& sample : BaseDictionary::dictionariesForKey(dive, "samples")) {
         ++count;
         lastTime = std::fmax(lastTime, BaseDictionary::numberForKey(sample, "t"));
         deepest = std::fmax(deepest, BaseDictionary::numberForKey(sample, "depth"));

@@ -21,11 +21,6 @@ NN<BaseString> csvQuote(const PN<BaseString>& text);
 // Escaped, and without the characters that no XML document may hold.
 NN<BaseString> xmlText(const PN<BaseString>& text);
 
-// Those of a list that are dictionaries.
-inline std::vector<Owned<BaseDictionary>> dictionaryElementsForKey(const NN<BaseDictionary>& dictionary,
-                                                                   KeyRef key) {
-    return BaseArray::dictionaries(BaseDictionary::arrayForKey(dictionary, key));
-}
 // The text when there is one that isn't empty; else null.
 PN<BaseString> textForKey(const NN<BaseDictionary>& dive, KeyRef key);
 // The number without its fraction; none when it is absent or too large for one.

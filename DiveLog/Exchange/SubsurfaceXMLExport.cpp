@@ -22,7 +22,7 @@ NN<BaseString> clockText(double duration) {
 
 NN<BaseString> joinedTexts(const NN<BaseDictionary>& dive, KeyRef key) {
     const Owned<BaseArray> texts = makeObject<BaseArray>();
-    for (const Owned<BaseString>& text : BaseArray::strings(BaseDictionary::arrayForKey(dive, key)))
+    for (const Owned<BaseString>& text : BaseDictionary::stringsForKey(dive, key))
         texts->addObject(text);
     return BaseString::stringByJoiningArray(texts, ", ");
 }
@@ -102,7 +102,7 @@ void appendComputer(FormatBuffer& xml, const NN<BaseDictionary>& dive, size_t cy
         appendQuantity(xml, "air", air, " C", 1);
         xml.appendString(" />\n");
     }
-    appendProfile(xml, dictionaryElementsForKey(dive, "samples"), cylinderCount);
+    appendProfile(xml, BaseDictionary::dictionariesForKey(dive, "samples"), cylinderCount);
     xml.appendString("  </divecomputer>\n");
 }
 
@@ -128,7 +128,7 @@ void SubsurfaceDocument::addDive(const NN<BaseDictionary>& dive) {
         xml.appendFormat("  <buddy>%S</buddy>\n", xmlText(buddies));
     if (const PN<BaseString> notes = textForKey(dive, "notes"))
         xml.appendFormat("  <notes>%S</notes>\n", xmlText(notes));
-    const Dictionaries cylinders = dictionaryElementsForKey(dive, "cylinders");
+    const Dictionaries cylinders = BaseDictionary::dictionariesForKey(dive, "cylinders");
     for (const Owned<BaseDictionary>& cylinder : cylinders)
         appendCylinder(xml, cylinder);
     appendComputer(xml, dive, cylinders.size());

@@ -68,7 +68,7 @@ void UDDFDocument::appendInformationBeforeDive(FormatBuffer& xml, const NN<BaseD
     xml.appendString("<informationbeforedive>");
     if (addSite(dive))
         xml.appendFormat("<link ref=\"site-%u\"/>", diveCount_);
-    for (const Owned<BaseString>& buddy : BaseArray::strings(BaseDictionary::arrayForKey(dive, "buddies")))
+    for (const Owned<BaseString>& buddy : BaseDictionary::stringsForKey(dive, "buddies"))
         xml.appendFormat("<link ref=\"buddy-%u\"/>", idOfBuddy(buddy));
     if (const auto number = wholeNumberForKey(dive, "number"); number > 0)
         xml.appendFormat("<divenumber>%d</divenumber>", *number);
@@ -136,12 +136,12 @@ void appendInformationAfterDive(FormatBuffer& xml, const NN<BaseDictionary>& div
 
 void UDDFDocument::addDive(const NN<BaseDictionary>& dive) {
     const BaseAutoreleasePool pool;
-    const Dictionaries cylinders = dictionaryElementsForKey(dive, "cylinders");
+    const Dictionaries cylinders = BaseDictionary::dictionariesForKey(dive, "cylinders");
     FormatBuffer xml;
     xml.appendFormat("<dive id=\"dive-%u\">", diveCount_);
     appendInformationBeforeDive(xml, dive);
     appendTanks(xml, cylinders);
-    appendSamples(xml, dictionaryElementsForKey(dive, "samples"), cylinders.size());
+    appendSamples(xml, BaseDictionary::dictionariesForKey(dive, "samples"), cylinders.size());
     appendInformationAfterDive(xml, dive);
     xml.appendString("</dive>\n");
     dives_.emplace_back(xml.makeString());

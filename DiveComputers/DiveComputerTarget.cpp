@@ -104,9 +104,10 @@ void DiveComputerTarget::addControls() {
 }
 
 void DiveComputerTarget::addReplays() {
-    // Each takes an entry of the log and gradient factors; null rejects it.
+    // Each takes an entry of the log and gradient factors; null rejects it. The live computer goes on
+    // meanwhile.
     const auto addReplay = [this](const NN<BaseString>& name, auto replay) {
-        addAPI(name, [replay](ApiHandlerContext& context) {
+        const auto handler = [replay](ApiHandlerContext& context) {
             const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(context.parameters, "entry");
             const PN<BaseDictionary> result = entry ? replay(entry.nonNull(), number(context, "gf_low", 0.4),
                                                              number(context, "gf_high", 0.85))
@@ -114,7 +115,8 @@ void DiveComputerTarget::addReplays() {
             if (!result)
                 return context.rejectParameters();
             context.result = result;
-        });
+        };
+        addAPI(name, handler, Calls::AtOnce);
     };
     addReplay("replay_setup"_S, [](const NN<BaseDictionary>& entry, double gfLow, double gfHigh) {
         return PN<BaseDictionary>(BaseDictionary::dictionaryWithKeysAndValues(

@@ -13,6 +13,15 @@ HeadlessInterfaceTarget::HeadlessInterfaceTarget(const NN<BaseString>& name, Cal
 }
 
 void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler) {
+    addAPI(name, std::move(handler), calls_);
+}
+
+void HeadlessInterfaceTarget::addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler,
+                                     Calls calls) {
+    if (calls == Calls::OneByOne)
+        handler = [this, handler](ApiHandlerContext& context) {
+            performInTurn([&] { (*handler)(context); });
+        };
     handlers_->setObjectForKey(std::move(handler), name);
 }
 
@@ -44,9 +53,6 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
     if (!handler) {
         status = HeadlessInterfaceStatus::API_InvalidForTarget;
     } else {
-        std::unique_lock turn(turn_, std::defer_lock);
-        if (calls_ == Calls::OneByOne)
-            turn.lock();
         try {
             ApiHandlerContext context{.parameters = parameters, .answer = makeObject<BaseDictionary>()};
             (*handler)(context);

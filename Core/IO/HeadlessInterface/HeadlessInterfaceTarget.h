@@ -31,9 +31,11 @@ protected:
     enum class Calls { AtOnce, OneByOne }; // of several threads, for a target whose objects know no locks
     explicit HeadlessInterfaceTarget(const NN<BaseString>& name, Calls calls = Calls::AtOnce);
 
-    // A second handler of a name replaces the first.
+    // A second handler of a name replaces the first. One that uses nothing of its target can always run at
+    // once, so that a long computation holds up no other call.
     using Handler = void(ApiHandlerContext&);
     void addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler);
+    void addAPI(const NN<BaseString>& name, FunctionArgument<Handler> handler, Calls calls);
     // The six operations by which a host synchronises a library that lives as long as the target.
     void addSyncAPIs(SyncLibrary& library, void (*notifyDidChange)());
 

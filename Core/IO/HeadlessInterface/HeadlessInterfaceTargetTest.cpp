@@ -5,6 +5,8 @@
 
 #include <gmock/gmock.h>
 
+#include <future>
+
 using testing::HasSubstr;
 using testing::Not;
 
@@ -35,4 +37,34 @@ TEST(HeadlessInterfaceTargetTest, theLogNamesValuesWithoutTellingThem) {
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.close{"code","user"} failed with code)"));
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.lose{"code","user"} failed with code)"));
     EXPECT_THAT(log.text(), Not(HasSubstr("s3cret")));
+}
+
+TEST(HeadlessInterfaceTargetThreads, aLongCallOfItsOwnHoldsUpNoOther) {
+    class Computer final : public HeadlessInterfaceTarget {
+    public:
+        Computer() : HeadlessInterfaceTarget("Computer"_S, Calls::OneByOne) {}
+        void registerAPIs() override {
+            const auto replay = [this](ApiHandlerContext& context) {
+                hasBegun_.set_value();
+                if (hasSample_.get_future().wait_for(std::chrono::seconds(20)) != std::future_status::ready)
+                    context.rejectParameters();
+            };
+            addAPI("replay"_S, replay, Calls::AtOnce);
+            addAPI("sample"_S, [this](ApiHandlerContext&) { hasSample_.set_value(); });
+        }
+        std::promise<void> hasBegun_, hasSample_;
+    };
+    const BaseAutoreleasePool pool;
+    const auto target = makeObject<Computer>();
+    target->registerAPIs();
+    const auto statusOf = [&target](const NN<BaseString>& api) {
+        const BaseAutoreleasePool callPool;
+        auto status = HeadlessInterfaceStatus::None;
+        target->callAPI(api, nullptr, status);
+        return status;
+    };
+    auto replay = std::async(std::launch::async, statusOf, "replay"_S);
+    target->hasBegun_.get_future().wait();
+    EXPECT_EQ(statusOf("sample"_S), HeadlessInterfaceStatus::None);
+    EXPECT_EQ(replay.get(), HeadlessInterfaceStatus::None);
 }

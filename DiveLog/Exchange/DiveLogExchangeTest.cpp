@@ -273,6 +273,7 @@ TEST_F(DiveLogExchange, replaysADiveWithTheFactorsThatItHas) {
         {"fitted", R"(, "ndl": 0, "deco_depth": 6, "deco_time": 60}], "gf_low": 0.05, "gf_high": 0.8)",
          R"("gf_source":"fitted")"},
         {"default", R"(}], "gf_low": 0.3)", R"("gf_source":"default")"},
+        {"zero", R"(}], "gf_low": 0.3, "gf_high": 0)", R"("gf_source":"default")"}, // took 300 h to surface
     };
     for (const auto& [uuid, keys, source] : cases) {
         log->saveEntry(diveAt(uuid, 1000, samples + keys));
@@ -281,7 +282,7 @@ TEST_F(DiveLogExchange, replaysADiveWithTheFactorsThatItHas) {
     log->saveEntry(diveAt("typed", 5000, R"("computer": {"fingerprint": "f"})"));
     log->keepComputerDownload(parsed(R"({"fingerprint": "f"})"), parsed("{}"));
     EXPECT_EQ(call(log, getComputerData, R"("uuid": "typed")"),
-              R"({"dive":{"computer":{"fingerprint":"f"},"number":4,"start":5000,"uuid":"typed"},)"
+              R"({"dive":{"computer":{"fingerprint":"f"},"number":5,"start":5000,"uuid":"typed"},)"
               R"("downloaded":{"computer":{},"dive":{"fingerprint":"f"}}})");
     EXPECT_EQ(call(log, getComputerData, R"("uuid": "unknown")"), "API_InvalidOrMissingParameters");
 

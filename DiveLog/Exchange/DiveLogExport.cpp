@@ -57,7 +57,7 @@ PN<BaseDictionary> replay(const NN<BaseDictionary>& dive) {
     const double high = BaseDictionary::numberForKey(dive, "gf_high");
     const char* source = "dive";
     PN<BaseDictionary> result;
-    if (low > lowestFactor && !std::isnan(high)) {
+    if (low > lowestFactor && high > lowestFactor) {
         result = replayComputerDiveFull(dive, low, high);
     } else {
         source = "fitted";

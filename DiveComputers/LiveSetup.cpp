@@ -46,12 +46,7 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     maxPPO2 = {positive("max_ppo2", maxPPO2.work), positive("max_ppo2_deco", maxPPO2.deco)};
     water.type = valueWithLogName(BaseDictionary::stringForKey(dictionary, "water"), water.type);
 
-    constexpr double lowestBar = 0.5, highestBar = 1.1, millibar = 1000, pascal = 100000;
-    double bar = number("surface_pressure");
-    if (bar >= lowestBar * millibar)
-        bar /= millibar;
-    if (bar >= lowestBar && bar <= highestBar)
-        water.surfacePressure = bar * pascal;
+    water.surfacePressure = surfacePressureFromBar(number("surface_pressure"), water.surfacePressure);
     constexpr double deepest = 300; // m, for the model, too: a reading without a depth counts as the limit
     if (number("sensor_max_depth") > diveDepth) // else no dive would ever begin
         sensorMaxDepth = std::min(number("sensor_max_depth"), deepest);

@@ -70,11 +70,11 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
     return std::max(minimum, stop);
 }
 
-double surfacePressureFromBar(double bar) {
+double surfacePressureFromBar(double bar, double defaultPressure) {
     constexpr double lowest = 0.5, highest = 1.1, millibar = 1000, pascal = 100000;
     if (bar >= lowest * millibar)
         bar /= millibar;
-    return bar >= lowest && bar <= highest ? bar * pascal : standardAtmosphere;
+    return bar >= lowest && bar <= highest ? bar * pascal : defaultPressure;
 }
 
 double pressureAltitude(double altitude, double pressureAtSeaLevel) {

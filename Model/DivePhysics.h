@@ -56,8 +56,8 @@ enum class StopRounding { StepAbove, StepAtOrAbove, StepAtOrBelow };
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum);
 
 // A surface pressure as logs hold it, in bar or in millibar. What can't be the air of a place where people
-// dive, such as the 0 of a computer that doesn't know it, counts as the standard atmosphere.
-double surfacePressureFromBar(double bar);
+// dive, such as the 0 of a computer that doesn't know it, counts as the default.
+double surfacePressureFromBar(double bar, double defaultPressure = standardAtmosphere);
 // The altitude in the standard atmosphere where the pressure is that of the given place and weather.
 double pressureAltitude(double altitude, double pressureAtSeaLevel);
 double isaPressureAtAltitude(double altitude);

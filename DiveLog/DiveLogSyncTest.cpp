@@ -142,6 +142,18 @@ TEST_F(DiveLogSyncTest, aPhotoThatOutlivesAMergeIsOfferedAgain) {
     EXPECT_EQ(pending(), "a +p.jpg ");
 }
 
+// Here the version gets a photo, while the diver goes on writing on the device that it came from.
+TEST_F(DiveLogSyncTest, anEditIsLaterThanAMergeOfTheVersionItWasMadeOn) {
+    const Owned<LogEntry> version = diveAt("a", 1000, "");
+    version->setModified(LogEntry::currentTime() + 10); // so that the clock decides nothing
+    save("a", R"("modified": 5, "photos": [{"uuid": "p", "file": "p.jpg"}])");
+    apply("{\"dives\": [" + json(version->dictionary()) + "]}");
+    const PN<LogEntry> merged = log_->entryByUuid("a"_S);
+    ASSERT_GT(merged->modified(), version->modified());
+    version->markChanged(version);
+    EXPECT_GT(version->modified(), merged->modified());
+}
+
 TEST_F(DiveLogSyncTest, deletionsMeetLaterVersions) {
     write("photos/p.jpg", "x");
     write("photos/q.jpg", "x");

@@ -163,7 +163,8 @@ NN<BaseArray> LogEntry::photos() const {
 }
 
 void LogEntry::markChanged(const PN<LogEntry>& stored) {
-    setModified(std::max(currentTime(), stored ? std::floor(stored->modified()) + 1 : 0));
+    constexpr double step = 2; // s: another device dates a merge of the stored version one later than it
+    setModified(std::max(currentTime(), stored ? std::floor(stored->modified()) + step : 0));
 }
 
 double LogEntry::currentTime() {

@@ -53,7 +53,7 @@ TEST(LogEntryTest, isChangedLaterThanTheVersionItWasMadeOn) {
     const auto stored = makeObject<LogEntry>();
     stored->setModified(now + 5000); // by a device whose clock is ahead
     entry->markChanged(stored);
-    EXPECT_EQ(entry->modified(), now + 5001);
+    EXPECT_EQ(entry->modified(), now + 5002);
 }
 
 TEST(LogEntryTest, saysWhatIsWrong) {

@@ -153,12 +153,6 @@ void SketchScene::renderPlanLayers() {
         else
             renderSeabedBlocks();
     }
-    if (options_.isIso() && content_.hasSeabed()) {
-        if (content_.seabed.look == SeabedLook::Smooth)
-            renderSeabedSurface();
-        else
-            renderSeabedBlocks();
-    }
     if (isPlan)
         renderReliefMarks();
     renderNatureAreas(*this);

@@ -53,6 +53,19 @@ TEST(SketchSurfaces, drawSlopes) {
     EXPECT_EQ(flat.primitives()[0].fill, scaleColor(flat.depthColor(10), 0.6 + 0.45 * 0.7276068751089989));
 }
 
+// Each face goes to the host once, after the paper.
+TEST(SketchSurfaces, areDrawnOnce) {
+    for (const SeabedLook look : {SeabedLook::Blocks, SeabedLook::Smooth}) {
+        SketchScene surface = reliefScene(look, 5, 45), drawing = reliefScene(look, 5, 45);
+        if (look == SeabedLook::Smooth)
+            surface.renderSeabedSurface();
+        else
+            surface.renderSeabedBlocks();
+        drawing.renderPlanLayers();
+        EXPECT_EQ(drawing.primitives().size(), 1 + surface.primitives().size());
+    }
+}
+
 // A plateau of 5 m on a ground of 15 m with a terrace of 10 m in front of it.
 TEST(SketchSurfaces, drawTheSidesOfBands) {
     constexpr char items[] =

@@ -54,17 +54,20 @@ class CoveredRegion {
 public:
     // What of the region isn't covered yet. The time depends on what lies near it.
     PlanRings uncoveredPartOf(PlanRings region) const {
-        const PlanBox box(region);
+        bool isClipped = false;
         for (const Union& covered : unions_) {
-            if (region.empty())
-                break;
+            const PlanBox box(region);
             if (!covered.box.overlaps(box))
                 continue;
             const PlanRings near = cutToBox(covered.region, box);
-            if (!near.empty())
-                region = differenceOfRegions(region, near);
+            if (near.empty())
+                continue;
+            region = differenceOfRegions(region, near);
+            if (region.empty())
+                return region;
+            isClipped = true;
         }
-        return region;
+        return isClipped ? region : unionOfRegions(region, {});
     }
 
     void add(PlanRings region) {
@@ -242,21 +245,26 @@ void SketchScene::buildDepthBands() {
 }
 
 void SketchScene::buildAreaBands() {
+    const auto isInFrame = [this](const BoundedPolygon& outline) {
+        return outline.lowest().x >= 0 && outline.lowest().y >= 0 && outline.highest().x <= content_.width &&
+               outline.highest().y <= content_.height;
+    };
     const PlanRings frame = frameRings(content_);
     CoveredRegion covered;
     // From the topmost area down: each shows what those above it leave.
     for (auto area = content_.depthAreas.rbegin(); area != content_.depthAreas.rend(); ++area) {
-        const PlanRings region = intersectionOfRegions(regionOfRing(area->outline.ring()), frame);
-        if (region.empty())
-            continue;
+        PlanRings region{area->outline.ring()};
+        if (!isInFrame(area->outline))
+            region = intersectionOfRegions(region, frame);
         PlanRings visible = covered.uncoveredPartOf(region);
-        if (!visible.empty())
-            content_.bands.push_back({.rings = std::move(visible),
-                                      .level = -area->depth,
-                                      .color = fillStyleColor(area->kind, area->depth, area->style),
-                                      .id = area->id,
-                                      .kind = area->kind});
-        covered.add(region);
+        if (visible.empty())
+            continue;
+        content_.bands.push_back({.rings = std::move(visible),
+                                  .level = -area->depth,
+                                  .color = fillStyleColor(area->kind, area->depth, area->style),
+                                  .id = area->id,
+                                  .kind = area->kind});
+        covered.add(std::move(region));
     }
     PlanRings openWater = covered.uncoveredPartOf(frame);
     if (!openWater.empty())

@@ -116,18 +116,6 @@ uint32_t cellsWithin(double length, double cell, uint32_t count) {
 }
 } // namespace
 
-PlanRings regionOfRing(const PlanPoints& ring) {
-    return clip(ClipperLib::ctUnion, {ring}, {});
-}
-
-PlanRings regionOfRings(const PlanRings& rings) {
-    PlanRings regions;
-    for (const PlanPoints& ring : rings)
-        for (PlanPoints& part : regionOfRing(ring))
-            regions.push_back(std::move(part));
-    return rings.size() < 2 ? regions : clip(ClipperLib::ctUnion, regions, {});
-}
-
 PlanRings unionOfRegions(const PlanRings& region, const PlanRings& other) {
     return clip(ClipperLib::ctUnion, region, other);
 }

@@ -17,14 +17,18 @@ double signedArea(const PlanRings& rings) {
 
 const PlanPoints square = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
 const PlanPoints clockwiseSquare(square.rbegin(), square.rend());
+
+PlanRings regionOfRing(const PlanPoints& ring) {
+    return unionOfRegions({ring}, {});
+}
 } // namespace
 
 TEST(PolygonClipping, drawnRingsEncloseTheSameWhicheverWayTheyRun) {
     EXPECT_NEAR(signedArea(regionOfRing(square)), 100, 1e-9);
     EXPECT_NEAR(signedArea(regionOfRing(clockwiseSquare)), 100, 1e-9);
-    EXPECT_NEAR(signedArea(regionOfRings({square, {{5, 10}, {15, 10}, {15, 0}, {5, 0}}})), 150, 1e-9);
+    EXPECT_NEAR(signedArea(unionOfRegions({square}, {{{5, 10}, {15, 10}, {15, 0}, {5, 0}}})), 150, 1e-9);
     EXPECT_NEAR(signedArea(regionOfRing({{0, 0}, {10, 10}, {10, 0}, {0, 10}})), 50, 1e-9); // crosses itself
-    EXPECT_EQ(regionOfRings({}), PlanRings());
+    EXPECT_EQ(unionOfRegions({}, {}), PlanRings());
     EXPECT_EQ(regionOfRing({{1, 1}, {2, 2}}), PlanRings());
 }
 

@@ -46,6 +46,16 @@ std::vector<PlanPoints> scatteredAreas(int count) {
     }
     return areas;
 }
+
+// Each crosses itself, and all lie in one place.
+std::vector<PlanPoints> scribbledAreas(int count) {
+    std::minstd_rand random;
+    std::vector<PlanPoints> areas(count, PlanPoints(20));
+    for (PlanPoints& area : areas)
+        for (PlanPoint& point : area)
+            point = {200.0 + random() % 600, 200.0 + random() % 600};
+    return areas;
+}
 } // namespace
 
 static void drawReliefFromTheSide(benchmark::State& state) {
@@ -72,10 +82,10 @@ static void writeTheSameWithRapidJSON(benchmark::State& state) {
 BENCHMARK(writeTheSameWithRapidJSON)->Unit(benchmark::kMillisecond);
 
 // The whole scene, its reading included.
-static void buildBandsOfAreas(benchmark::State& state) {
+static void buildBandsOfAreas(benchmark::State& state, std::vector<PlanPoints> (*makeAreas)(int)) {
     const BaseAutoreleasePool pool;
     const auto items = makeObject<BaseArray>();
-    for (const PlanPoints& area : scatteredAreas(static_cast<int>(state.range(0)))) {
+    for (const PlanPoints& area : makeAreas(static_cast<int>(state.range(0)))) {
         const auto points = makeObject<BaseArray>();
         for (const PlanPoint& point : area)
             points->addObject(BaseArray::arrayWithObjects({point.x, point.y}));
@@ -90,7 +100,11 @@ static void buildBandsOfAreas(benchmark::State& state) {
         benchmark::DoNotOptimize(SketchScene(sketch, nullptr, 800, 800, nullptr).content().bands.size());
     }
 }
-BENCHMARK(buildBandsOfAreas)->Arg(2000)->Arg(5000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(buildBandsOfAreas, scattered, scatteredAreas)
+    ->Arg(2000)
+    ->Arg(5000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(buildBandsOfAreas, scribbled, scribbledAreas)->Arg(5000)->Unit(benchmark::kMillisecond);
 
 static void uniteAreasWithBareLibrary(benchmark::State& state) {
     ClipperLib::Paths paths;

@@ -29,7 +29,8 @@ TEST(DepthBands, showWhatLaterAreasLeave) {
         {"type": "area", "id": "low", "depth": 12, "kind": "sand", "points": [[0, 0], [60, 0], [60, 60], [0, 60]]},
         {"type": "area", "id": "top", "depth": 5, "points": [[0, 0], [0, 60], [30, 60], [30, 0]]},
         {"type": "area", "id": "far", "depth": 7, "points": [[200, 0], [260, 0], [260, 60]]}]})");
-    const SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+    SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+    scene.buildDepthBands();
     std::string bands;
     for (const DepthBand& band : scene.content().bands)
         bands += BaseString::stringWithFormat("%s %g %g%s; ", band.id, band.depth(), areaOf(band.rings),
@@ -57,7 +58,8 @@ TEST(DepthBands, fillTheFrame) {
         }
         const auto sketch =
             BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"items", items}});
-        const SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+        SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+        scene.buildDepthBands();
         EXPECT_NEAR(areaOfBands(scene), 10000, 0.5) << count;
     }
 }
@@ -77,7 +79,8 @@ TEST(DepthBands, followARelief) {
         sketch->setObjectForKey(seabed.encode(), "seabed");
         const auto view = BaseDictionary::dictionaryWithKeysAndValues(
             {{"theme", BaseString::stringWithText(theme)}, {"kind", BaseString::stringWithText(kind)}});
-        const SketchScene scene(sketch, view, 400, 400, nullptr);
+        SketchScene scene(sketch, view, 400, 400, nullptr);
+        scene.buildDepthBands();
         std::string bands;
         for (const DepthBand& band : scene.content().bands)
             bands += BaseString::stringWithFormat("%s %g %.0f %g; ", band.kind, band.depth(),

@@ -8,9 +8,9 @@
 // last point leads back to the first. All functions here answer outlines that run counterclockwise and holes
 // that run clockwise. The order of the rings and their first points mean nothing.
 
-// Each takes two regions from functions of this file, or one ring as it was drawn in place of a region: what it
-// encloses, whichever way it runs and also where it crosses itself. Several drawn rings don't do: those that
-// overlap and run in opposite directions cancel each other.
+// Each takes two regions from functions of this file, or one ring as it was drawn in place of a region: what
+// it encloses, whichever way it runs and also where it crosses itself. Several drawn rings don't do: those
+// that overlap and run in opposite directions cancel each other.
 PlanRings unionOfRegions(const PlanRings& region, const PlanRings& other);
 PlanRings intersectionOfRegions(const PlanRings& region, const PlanRings& other);
 PlanRings differenceOfRegions(const PlanRings& region, const PlanRings& removed);

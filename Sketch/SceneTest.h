@@ -12,12 +12,14 @@ inline SketchScene sceneOf(std::string_view sketch, std::string_view view = "{}"
     return SketchScene(parsed(sketch), parsed(view), width, height, parsed(options));
 }
 
-// With the camera in place. 100 × 100 m lie 12 pixels inside a canvas of 424 × 424, at 4 pixels a metre.
+// With the camera and the depth bands in place. 100 × 100 m lie 12 pixels inside a canvas of 424 × 424, at 4
+// pixels a metre.
 inline SketchScene sceneWithItems(const std::string& items, std::string_view view = "{}",
                                   std::string_view options = "{}", std::string_view theme = "chart") {
     SketchScene scene = sceneOf(R"({"theme": ")" + std::string(theme) + R"(", "items": [)" + items + "]}",
                                 view, options, 424, 424);
     scene.setupCamera();
+    scene.buildDepthBands();
     return scene;
 }
 

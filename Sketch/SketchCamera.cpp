@@ -102,10 +102,9 @@ double SketchScene::screenBearing(const ScenePoint& point, double bearing) const
     return std::atan2(to.x - from.x, from.y - to.y) * 180 / std::numbers::pi;
 }
 
-std::optional<ScenePoint> SketchScene::unprojectPoint(double x, double y) {
+std::optional<ScenePoint> SketchScene::unprojectPoint(double x, double y) const {
     if (options_.kind == SketchViewKind::Profile)
         return std::nullopt;
-    setupCamera();
     const double across = (x - camera_.originX) / camera_.scale, up = (camera_.originY - y) / camera_.scale;
     // The line of sight over the plan: `along` metres in the direction of the camera.
     const auto planPoint = [&](double along) {
@@ -173,6 +172,7 @@ NN<BaseArray> locateScenePoints(const NN<BaseDictionary>& sketch, const PN<BaseD
                                 double width, double height, const std::vector<double>& coordinates,
                                 const PN<BaseDictionary>& options) {
     SketchScene scene(sketch, view, width, height, options);
+    scene.setupCamera();
     auto answer = makeObject<BaseArray>();
     const auto rounded = [](double value) { return std::round(value * 100) / 100 + 0.0; }; // never -0
     for (size_t i = 0; i + 1 < coordinates.size(); i += 2) {

@@ -14,6 +14,7 @@ std::string legend(const std::string& items, const std::string& view, const std:
                "]}"),
         parsed(view), width, height, parsed(options));
     scene.setupCamera();
+    scene.buildDepthBands();
     scene.renderDecorations();
     std::string texts;
     for (const SketchPrimitive& shape : scene.primitives())

@@ -144,8 +144,6 @@ void SketchScene::loadSketch() {
             object.depth = groundDepth(object.point);
     for (const SketchObject& object : content_.objects)
         addTops(object, options_.theme, content_.objectTops);
-    if (options_.kind != SketchViewKind::Profile) // a section shows none
-        buildDepthBands();
 }
 
 void SketchScene::readFrame() {

@@ -122,10 +122,11 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
 }
 
 TEST(SketchLoader, ordersDepthsByTheirBands) {
-    const SketchScene scene = load(R"("bottom": 30, "items": [
+    SketchScene scene = load(R"("bottom": 30, "items": [
         {"type": "area", "depth": 10, "points": [[0, 0], [60, 0], [60, 60]]},
         {"type": "area", "depth": 10.0000001, "points": [[70, 0], [80, 0], [80, 60]]},
         {"type": "area", "depth": 20, "points": [[0, 70], [60, 70], [60, 90]]}])");
+    scene.buildDepthBands();
     EXPECT_THAT(scene.content().depthLevels,
                 ElementsAre(testing::DoubleNear(-32.4, 1e-9), -30, -20, testing::DoubleNear(-10, 1e-6)));
     EXPECT_EQ(scene.sublayerAboveBands(), 4);

@@ -189,6 +189,7 @@ NN<BaseDictionary> SketchScene::render() {
         renderProfile();
     } else {
         setupCamera();
+        buildDepthBands();
         renderPlanLayers();
         renderLines();
         renderWalls();

@@ -80,6 +80,7 @@ struct SketchContent {
     std::vector<SketchObject> objects;
     std::vector<ObjectTop> objectTops;
 
+    // Both are set by buildDepthBands.
     std::vector<DepthBand> bands;    // later ones lie on top
     std::vector<double> depthLevels; // elevations of the bands, ascending, with the lowest one of the drawing
 };
@@ -178,7 +179,8 @@ public:
     double viewDepth(const ScenePoint& point) const;
     bool facesViewer(double normalX, double normalY) const;              // of an upright face
     double screenBearing(const ScenePoint& point, double bearing) const; // clockwise from up
-    std::optional<ScenePoint> unprojectPoint(double x, double y); // the ground under a point of the canvas
+    std::optional<ScenePoint> unprojectPoint(double x,
+                                             double y) const; // the ground under a point of the canvas
 
     // Outlines of cells as soft lines.
     PlanRings softOutlines(const PlanRings& outlines, double cell) const;
@@ -203,6 +205,10 @@ public:
 
     // The depth in metres for each pair x, y of plan coordinates.
     static NN<BaseArray> depthsAt(const NN<BaseDictionary>& sketch, const std::vector<double>& coordinates);
+
+    // The regions of one depth and their levels. Only what is drawn from above or from the side needs them:
+    // they are most of the work, and the host asks for depths while the user moves the pointer.
+    void buildDepthBands(); // DepthBands.cpp
 
     // Draws everything and answers the drawing for the host.
     NN<BaseDictionary> render();
@@ -238,8 +244,7 @@ private:
     void loadSeabed();
     void loadSketch();      // SketchLoader.cpp
     void indexDepthAreas(); // SketchGround.cpp
-    void buildDepthBands(); // DepthBands.cpp
-    void buildAreaBands();
+    void buildAreaBands();  // DepthBands.cpp
 
     const Owned<BaseDictionary> sketch_;
     const Owned<BaseDictionary> view_; // these two may be null

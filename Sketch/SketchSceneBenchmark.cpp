@@ -97,7 +97,9 @@ static void buildBandsOfAreas(benchmark::State& state, std::vector<PlanPoints> (
         BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"frame", frame}, {"items", items}});
     for (auto _ : state) {
         const BaseAutoreleasePool requestPool;
-        benchmark::DoNotOptimize(SketchScene(sketch, nullptr, 800, 800, nullptr).content().bands.size());
+        SketchScene scene(sketch, nullptr, 800, 800, nullptr);
+        scene.buildDepthBands();
+        benchmark::DoNotOptimize(scene.content().bands.size());
     }
 }
 BENCHMARK_CAPTURE(buildBandsOfAreas, scattered, scatteredAreas)

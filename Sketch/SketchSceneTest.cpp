@@ -172,10 +172,10 @@ TEST(SketchScene, findsThePointThatItDrew) {
                 {{"kind", "iso"}, {"azimuth", azimuth}, {"elevation", elevation}});
             SketchScene scene(parsed(hills), view, 800, 600, nullptr);
             ASSERT_TRUE(scene.content().hasSeabed());
+            scene.setupCamera();
             unsigned visible = 0;
             for (double x = 5; x < 120; x += 10)
                 for (double y = 5; y < 80; y += 10) {
-                    scene.setupCamera();
                     const ScreenPoint drawn = scene.projectPoint({x, y, scene.groundElevation({x, y})});
                     const auto found = scene.unprojectPoint(drawn.x, drawn.y);
                     ASSERT_TRUE(found);

@@ -16,6 +16,7 @@ SketchScene reliefScene(SeabedLook look, float middleDepth, double azimuth) {
     const auto view = BaseDictionary::dictionaryWithKeysAndValues({{"kind", "iso"}, {"azimuth", azimuth}});
     SketchScene scene(sketch, view, 400, 400, nullptr);
     scene.setupCamera();
+    scene.buildDepthBands();
     return scene;
 }
 } // namespace

@@ -119,7 +119,9 @@ private:
         bottom_ = -content_.bottomDepth;
         for (int i = 0; i < sampleCount; ++i) {
             const double distance = i * length_ / (sampleCount - 1);
-            const PlanPoint point = interpolateAlongPolyline(section_, distance);
+            // On the frame's border itself an area that ends there is over.
+            const double inside = std::clamp(distance, 1e-6 * length_, (1 - 1e-6) * length_);
+            const PlanPoint point = interpolateAlongPolyline(section_, inside);
             samples_.push_back({distance, point, scene_.groundElevation(point)});
             top_ = std::max(top_, samples_.back().elevation);
             bottom_ = std::min(bottom_, samples_.back().elevation);

@@ -78,6 +78,21 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
             << item << view;
 }
 
+// Areas often end where the frame and the section do.
+TEST(SketchProfile, hasNoStepAtItsEnds) {
+    for (const char* section : {"[[0, 40], [100, 40]]", "[[100, 40], [0, 40]]", "[[50, 80], [50, 0]]"}) {
+        SketchScene scene(parsed(R"({"theme": "chart", "frame": {"width": 100, "height": 80}, "bottom": 20,
+                "items": [{"type": "area", "depth": 8, "points": [[0, 0], [100, 0], [100, 80], [0, 80]]}]})"),
+                          parsed(std::string(R"({"kind": "profile", "section": )") + section + "}"), 1000,
+                          600, nullptr);
+        scene.render();
+        const auto ground = std::ranges::find_if(scene.primitives(), [](const SketchPrimitive& shape) {
+            return shape.shape == SketchShape::Polyline && shape.key.order == 1;
+        });
+        EXPECT_EQ(ground->paths[0].size(), 2 * 401U) << section;
+    }
+}
+
 TEST(SketchProfile, drawsItemsOfItsOwn) {
     const Profile profile("", R"(, "length": 40, "items": [
         {"type": "area", "id": "ledge", "points": [[0, 12], [30, 12], [30, 18], [0, 18]]},

@@ -58,10 +58,12 @@ DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const Scene
     const double depth = !isPlan && scene.content().hasSeabed()
                              ? std::min(scene.viewDepth(from), scene.viewDepth(to))
                              : scene.viewDepth(lerpPoint3(from, to, 0.5));
-    return {.layer = SketchLayer::site,
-            .sublayer = isPlan ? scene.sublayerAboveBands() : scene.levelIndex(std::max(from.z, to.z)),
-            .order = 1,
-            .depth = depth - depthLead};
+    DrawKey key{.layer = SketchLayer::site,
+                .sublayer = isPlan ? scene.sublayerAboveBands() : scene.levelIndex(std::max(from.z, to.z)),
+                .order = 1,
+                .depth = depth - depthLead};
+    key.depth = scene.depthBeforeObjects(from, to, key);
+    return key;
 }
 
 // From a route down to what lies under it.
@@ -71,10 +73,12 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
         SketchPrimitive line = makePolylinePrimitive(scene.projectPoints(ScenePoints{point, foot}),
                                                      blendColors(stroke, SketchColors::white, 0.4), 1);
         line.dashOn = line.dashOff = 3;
-        scene.addPrimitive(std::move(line), {.layer = SketchLayer::site,
-                                             .sublayer = scene.levelIndex(point.z),
-                                             .order = 1,
-                                             .depth = scene.viewDepth(point)});
+        DrawKey key{.layer = SketchLayer::site,
+                    .sublayer = scene.levelIndex(point.z),
+                    .order = 1,
+                    .depth = scene.viewDepth(point)};
+        key.depth = scene.depthBeforeObjects(point, foot, key);
+        scene.addPrimitive(std::move(line), key);
     }
 }
 } // namespace

@@ -2,6 +2,8 @@
 #include "Sketch/SketchScene.h"
 
 #include <algorithm>
+#include <deque>
+#include <tuple>
 
 namespace {
 ScenePoint meanOf(const ScenePoints& points) {
@@ -22,32 +24,74 @@ struct VisibleFace {
     double viewDepth;
 };
 
+// Whether a side of one footprint parts it from another, and on whose side the viewer stands: 1 when the
+// other one lies behind, -1 when it lies before it, 0 when no side does.
+int placeBeside(const PlanPoints& footprint, const PlanPoints& other, const SketchCamera& camera) {
+    for (size_t i = 0; i < footprint.size(); ++i) {
+        const PlanPoint &p = footprint[i], &q = footprint[(i + 1) % footprint.size()];
+        const PlanPoint outwards{q.y - p.y, p.x - q.x};
+        const double away = outwards.x * camera.azimuthSine + outwards.y * camera.azimuthCosine;
+        if (std::abs(away) > 1e-9 && std::ranges::all_of(other, [&](PlanPoint point) {
+                return outwards.x * (point.x - p.x) + outwards.y * (point.y - p.y) >= 0;
+            }))
+            return away > 0 ? 1 : -1;
+    }
+    return 0;
+}
+
+// Whether one thing can hide a part of another.
+bool canHide(const SolidPlace& front, const SolidPlace& behind, const SketchCamera& camera) {
+    if (front.key.sublayer != behind.key.sublayer || !front.box.overlaps(behind.box))
+        return false;
+    int place = placeBeside(front.footprint, behind.footprint, camera);
+    if (place == 0)
+        place = -placeBeside(behind.footprint, front.footprint, camera);
+    return place != 0 ? place > 0 : front.foot > behind.middle;
+}
+
+void include(CanvasBox& box, const ScreenPoint& point) {
+    box = {std::min(box.left, point.x), std::min(box.top, point.y), std::max(box.right, point.x),
+           std::max(box.bottom, point.y)};
+}
+
+// Between two objects of which one is drawn after the other there is room for a line.
+constexpr double lineLead = 1e-6;
+constexpr double objectLead = 2 * lineLead;
+
 class ObjectPainter {
 public:
     ObjectPainter(SketchScene& scene, const SketchObject& object)
         : scene_(scene), object_(object), faces_(buildObjectFaces(object, scene.options().theme)) {
+        PlanPoints plan;
         for (const ObjectFace& face : faces_)
-            points_.insert(points_.end(), face.points.begin(), face.points.end());
-    }
-
-    void paint() {
+            for (const ScenePoint& point : face.points) {
+                points_.push_back(point);
+                plan.push_back({point.x, point.y});
+                include(place_.box, scene.projectPoint(point));
+            }
         if (points_.empty())
             return;
-        const std::vector<VisibleFace> visible = visibleFaces();
-        if (visible.empty())
-            return;
-        ScenePoints shadow;
-        if (scene_.options().isIso() && scene_.options().theme == SketchTheme::Illustrated)
-            shadow = shadowOnGround();
-        // One key for all keeps them in the order in which they are added.
-        const DrawKey key = drawKey(shadow);
-        if (shadow.size() > 2) {
+        place_.footprint = convexHull(std::move(plan));
+        place_.foot = -object.depth;
+        place_.middle = object.height / 2 - object.depth;
+        visible_ = visibleFaces();
+        if (scene.options().isIso() && scene.options().theme == SketchTheme::Illustrated)
+            shadow_ = shadowOnGround();
+        place_.key = drawKey();
+    }
+
+    bool isVisible() const { return !visible_.empty(); }
+    const SolidPlace& place() const { return place_; }
+
+    // One key for all shapes keeps them in the order in which they are added.
+    void paint(const DrawKey& key) const {
+        if (shadow_.size() > 2) {
             SketchPrimitive shape =
-                makePolygonPrimitive({scene_.projectPoints(shadow)}, SketchColors::shadow);
+                makePolygonPrimitive({scene_.projectPoints(shadow_)}, SketchColors::shadow);
             shape.opacity = 0.22;
             scene_.addPrimitive(std::move(shape), key);
         }
-        for (const VisibleFace& item : visible)
+        for (const VisibleFace& item : visible_)
             scene_.addFace(item.face->points, item.color, scaleColor(item.color, 0.7), 0.6, key).item =
                 object_.id;
     }
@@ -90,7 +134,7 @@ private:
         return ScenePoint{normal.x / length, normal.y / length, normal.z / length};
     }
 
-    DrawKey drawKey(const ScenePoints& shadow) const {
+    DrawKey drawKey() const {
         DrawKey key{.layer = SketchLayer::site, .order = 1};
         if (scene_.options().isPlan()) {
             key.sublayer = scene_.sublayerAboveBands();
@@ -104,7 +148,7 @@ private:
         for (const ScenePoint& point : points_)
             key.depth = std::min(key.depth, scene_.viewDepth({point.x, point.y, anchor.z}));
         if (scene_.content().hasSeabed())
-            for (const ScenePoint& point : shadow)
+            for (const ScenePoint& point : shadow_)
                 key.depth = std::min(key.depth, scene_.viewDepth(point));
         return key;
     }
@@ -112,12 +156,11 @@ private:
     // Away from the light.
     ScenePoints shadowOnGround() const {
         const double offset = 0.35 * object_.height;
-        PlanPoints shifted;
-        for (const ScenePoint& point : points_)
-            shifted.push_back({point.x + offset, point.y - offset});
         ScenePoints shadow;
-        for (const PlanPoint& point : convexHull(std::move(shifted)))
+        for (const PlanPoint& corner : place_.footprint) {
+            const PlanPoint point{corner.x + offset, corner.y - offset};
             shadow.push_back({point.x, point.y, scene_.groundElevation(point)});
+        }
         return shadow;
     }
 
@@ -125,10 +168,72 @@ private:
     const SketchObject& object_;
     const std::vector<ObjectFace> faces_;
     ScenePoints points_; // of all faces
+    SolidPlace place_;
+    std::vector<VisibleFace> visible_;
+    ScenePoints shadow_;
 };
+
+// Draws each object after those that it can hide a part of, else the farthest first. Their own distances
+// don't tell which hides which: a wreck's near end may lie before what stands before its far end. Answers
+// their places with the keys that they got.
+std::vector<SolidPlace> paintFromBehind(const std::deque<ObjectPainter>& painters,
+                                        const SketchCamera& camera) {
+    struct Turn {
+        const ObjectPainter* painter;
+        std::vector<size_t> laterOnes = {};
+        size_t earlierCount = 0; // of those not painted yet
+        bool isPainted = false;
+    };
+    std::vector<Turn> turns;
+    for (const ObjectPainter& painter : painters)
+        turns.push_back({&painter});
+    for (Turn& turn : turns)
+        for (size_t i = 0; i < turns.size(); ++i)
+            if (&turns[i] != &turn && canHide(turns[i].painter->place(), turn.painter->place(), camera)) {
+                turn.laterOnes.push_back(i);
+                ++turns[i].earlierCount;
+            }
+
+    std::vector<SolidPlace> places;
+    while (places.size() < turns.size()) {
+        Turn& next = *std::ranges::min_element(turns, {}, [](const Turn& turn) {
+            const DrawKey& key = turn.painter->place().key;
+            return std::tuple(turn.isPainted, key.sublayer, turn.earlierCount > 0, -key.depth);
+        });
+        SolidPlace place = next.painter->place();
+        if (!places.empty() && places.back().key.sublayer == place.key.sublayer)
+            place.key.depth = std::min(place.key.depth, places.back().key.depth - objectLead);
+        next.painter->paint(place.key);
+        next.isPainted = true;
+        for (const size_t later : next.laterOnes)
+            --turns[later].earlierCount;
+        places.push_back(std::move(place));
+    }
+    return places;
+}
 } // namespace
 
 void SketchScene::renderObjects() {
+    std::deque<ObjectPainter> painters;
     for (const SketchObject& object : content_.objects)
-        ObjectPainter(*this, object).paint();
+        if (!painters.emplace_back(*this, object).isVisible())
+            painters.pop_back();
+    if (options_.isIso())
+        objectPlaces_ = paintFromBehind(painters, camera_);
+    else
+        for (const ObjectPainter& painter : painters)
+            painter.paint(painter.place().key);
+}
+
+double SketchScene::depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
+                                       const DrawKey& key) const {
+    SolidPlace line{
+        .footprint = {{from.x, from.y}, {to.x, to.y}}, .foot = std::min(from.z, to.z), .key = key};
+    include(line.box, projectPoint(from));
+    include(line.box, projectPoint(to));
+    double depth = key.depth;
+    for (const SolidPlace& object : objectPlaces_)
+        if (canHide(line, object, camera_))
+            depth = std::min(depth, object.key.depth - lineLead);
+    return depth;
 }

@@ -38,6 +38,37 @@ TEST(SketchObjects, standInSpace) {
     }
 }
 
+// Seen along a wreck, its near end lies before everything beside it.
+TEST(SketchObjects, areHiddenByWhatStandsBeforeThem) {
+    constexpr char site[] = R"(
+        {"id": "boulder", "type": "object", "kind": "boulder", "point": [43.5, 62], "height": 4},
+        {"id": "route", "type": "route", "depth": 18, "arrows": false, "points": [[45, 74], [45, 50]]},
+        {"id": "wreck", "type": "object", "kind": "hull", "point": [50, 50], "length": 60, "width": 8, "height": 7},
+        {"id": "crate", "type": "object", "kind": "box", "depth": 13, "point": [50, 70], "length": 2},
+        {"type": "area", "depth": 20, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]})";
+    const struct {
+        const char* azimuth;
+        std::vector<const char*> order;
+    } cases[] = {
+        {"20", {"wreck", "route", "boulder"}},
+        {"200", {"boulder", "route", "wreck"}},
+        {"20", {"wreck", "crate"}},
+        {"200", {"wreck", "crate"}},
+    };
+    for (const char* theme : {"chart", "illustrated"})
+        for (const auto& [azimuth, order] : cases) {
+            SketchScene scene = sceneWithItems(
+                site, std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}", "{}", theme);
+            scene.renderObjects();
+            scene.renderLines();
+            for (size_t i = 1; i < order.size(); ++i)
+                for (const SketchPrimitive& behind : shapesOf(scene, order[i - 1]))
+                    for (const SketchPrimitive& front : shapesOf(scene, order[i]))
+                        EXPECT_TRUE(isDrawnBefore(behind, front))
+                            << order[i - 1] << ", " << order[i] << ", " << azimuth << ", " << theme;
+        }
+}
+
 // A mark without a depth stands on the object under it.
 TEST(SketchObjects, carryMarks) {
     const SketchScene scene = sceneWithItems(items);

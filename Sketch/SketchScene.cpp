@@ -191,9 +191,9 @@ NN<BaseDictionary> SketchScene::render() {
         setupCamera();
         buildDepthBands();
         renderPlanLayers();
-        renderLines();
         renderWalls();
         renderObjects();
+        renderLines();
         renderPointItems();
         if (options_.isIso())
             renderWaterSurface();

@@ -122,6 +122,15 @@ struct UprightFace {
     bool canFaceGround = false; // which then hides it: a wall seen from above its top
 };
 
+// What stands in space, for the question which of two things hides the other.
+struct SolidPlace {
+    PlanPoints footprint; // convex, counterclockwise
+    CanvasBox box{INFINITY, INFINITY, -INFINITY, -INFINITY};
+    double foot = 0;   // elevations
+    double middle = 0; // what lies above it is seen before the thing
+    DrawKey key{};
+};
+
 struct ScreenPoint {
     double x;
     double y;
@@ -179,8 +188,7 @@ public:
     double viewDepth(const ScenePoint& point) const;
     bool facesViewer(double normalX, double normalY) const;              // of an upright face
     double screenBearing(const ScenePoint& point, double bearing) const; // clockwise from up
-    std::optional<ScenePoint> unprojectPoint(double x,
-                                             double y) const; // the ground under a point of the canvas
+    std::optional<ScenePoint> unprojectPoint(double x, double y) const;  // the ground that is seen there
 
     // Outlines of cells as soft lines.
     PlanRings softOutlines(const PlanRings& outlines, double cell) const;
@@ -192,6 +200,11 @@ public:
     std::string depthLabelText(double depth) const;         // "12 m" or "39 ft"
     std::string distanceLabelText(double metres) const;     // "0.5 m" or "66 ft"
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
+
+    // The depth key for a line in space that has the given one: smaller when an object behind it would cover
+    // it.
+    double depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
+                              const DrawKey& key) const; // SketchObjects.cpp
 
     // The list of shapes. References are valid until the next shape is added.
     SketchPrimitive& addPrimitive(SketchPrimitive primitive, const DrawKey& key);
@@ -224,9 +237,9 @@ public:
     void renderContours();                       // SketchContours.cpp
     void renderReliefMarks();                    // SketchReliefMarks.cpp
     void renderBottomTextures();                 // SketchTextures.cpp
-    void renderLines();                          // SketchLines.cpp
     void renderWalls();                          // SketchWalls.cpp
     void renderObjects();                        // SketchObjects.cpp
+    void renderLines();                          // SketchLines.cpp
     void renderPointItems();                     // SketchMarks.cpp; calls renderPhotoMarkers
     void renderPhotoMarkers();                   // SketchMarks.cpp
     void renderWaterSurface();                   // SketchScene.cpp
@@ -253,6 +266,7 @@ private:
     SketchContent content_;
     std::vector<std::vector<uint32_t>> areasByTile_; // places in depthAreas, see SketchGround.cpp
     SketchCamera camera_;
+    std::vector<SolidPlace> objectPlaces_; // set by renderObjects for the three-dimensional view
 
     std::vector<SketchPrimitive> primitives_;
     std::vector<size_t> movableLabels_; // places in the list

@@ -76,6 +76,7 @@ TEST(SketchLegend, hasRoomForWideCharacters) {
             {"type": "area", "kind": "クリーニングステーション", "depth": 5, "points": [[0, 0], [90, 0], [0, 50]]}]})"),
                       nullptr, 800, 800, parsed(R"({"theme": "slate"})"));
     scene.setupCamera();
+    scene.buildDepthBands();
     scene.renderDecorations();
     double right = 0;
     for (const SketchPrimitive& shape : scene.primitives()) {

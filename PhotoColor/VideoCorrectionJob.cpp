@@ -10,6 +10,7 @@
 #include <algorithm>
 #include <cinttypes>
 #include <filesystem>
+#include <future>
 #include <new>
 #include <span>
 
@@ -219,15 +220,32 @@ std::string FilmCorrection::writeFrames(FilmProgram& writer) {
     constexpr int64_t reportInterval = second / 4; // of the film's time
     int64_t lastReport = 0;
     FilmProgram reader = startReader(0);
+    // A frame comes in while the one before it is corrected.
+    struct Incoming {
+        FilmFrame frame;
+        bool isWhole = false;
+    };
+    std::vector<uint8_t> nextFrame(frame_.size());
+    const auto receive = [&] {
+        Incoming next;
+        if (!reader.read(next.frame))
+            next.frame.mark = FilmFrame::Mark::failed;
+        next.isWhole =
+            next.frame.mark == FilmFrame::Mark::frame && reader.read(nextFrame.data(), nextFrame.size());
+        return next;
+    };
+    std::future<Incoming> incoming = std::async(std::launch::async, receive);
     for (;;) {
         BaseAutoreleasePool pool;
-        FilmFrame frame;
-        if (!reader.read(frame) || frame.mark == FilmFrame::Mark::failed)
+        auto [frame, isWhole] = incoming.get();
+        if (frame.mark == FilmFrame::Mark::failed)
             return cannotRead;
         if (frame.mark == FilmFrame::Mark::end)
             break;
-        if (!reader.read(frame_.data(), frame_.size()))
+        if (!isWhole)
             return "Cannot read the video's frames";
+        frame_.swap(nextFrame);
+        incoming = std::async(std::launch::async, receive);
         const std::string error = correctFrame(inSeconds(frame.time));
         if (!error.empty())
             return error;

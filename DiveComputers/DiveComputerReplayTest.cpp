@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+#include <future>
+
 namespace {
 constexpr double low = 0.35, high = 0.75;
 
@@ -40,4 +42,18 @@ TEST(DiveComputerReplay, breathesAGasThatIsNamedOnce) {
     // In the second sample the diver is at 3 m, and the dive has not begun yet.
     asBaseDictionary(BaseArray::objectAtIndex(samplesOf(entry), 1)).nonNull()->setObjectForKey(1, "gas");
     EXPECT_LT(computedStopTime(entry), onAir - 300);
+}
+
+TEST(DiveComputerReplayThreads, replaysDoNotDisturbEachOther) {
+    const auto stopTime = [] {
+        BaseAutoreleasePool pool;
+        return computedStopTime(recordedDive(low, high, 10, 60));
+    };
+    const double alone = stopTime();
+    EXPECT_GT(alone, 0);
+    std::future<double> together[3];
+    for (auto& replay : together)
+        replay = std::async(std::launch::async, stopTime);
+    for (auto& replay : together)
+        EXPECT_EQ(replay.get(), alone);
 }

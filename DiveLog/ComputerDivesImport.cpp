@@ -82,10 +82,10 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
     if (!stored)
         entry->dictionary()->addEntriesFromDictionary(dive);
     entry->dropInvalidValues();
-    if (BaseDictionary::count(entry->validate()))
-        return {};
     entry->markChanged(stored);
-    if (!log->saveEntry(entry) || !change.commit())
+    if (!log->saveEntry(entry))
+        return {BaseDictionary::count(entry->validate()) ? Outcome::Skipped : Outcome::Failed, nullptr};
+    if (!change.commit())
         return {Outcome::Failed, nullptr};
     return {isKnown ? Outcome::Updated : stored ? Outcome::Merged : Outcome::Created, entry->uuid()};
 }

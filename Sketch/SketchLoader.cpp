@@ -147,10 +147,9 @@ void SketchScene::loadSketch() {
 }
 
 void SketchScene::readFrame() {
-    constexpr double greatestSide = 20000; // m, as in every valid sketch; the relief has the same limit
-    const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch_, "frame");
-    content_.width = std::clamp(BaseDictionary::numberForKey(frame, "width", 100), 1.0, greatestSide);
-    content_.height = std::clamp(BaseDictionary::numberForKey(frame, "height", 100), 1.0, greatestSide);
+    const auto [width, height] = sketchFrame(sketch_);
+    content_.width = width;
+    content_.height = height;
 
     const PN<BaseDictionary> geo = BaseDictionary::dictionaryForKey(sketch_, "geo");
     content_.isGeoreferenced = static_cast<bool>(geo);

@@ -179,9 +179,9 @@ TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
     make(inHighRange("smpte2084"), "pq.mp4");
     make(inHighRange("arib-std-b67"), "hlg.mp4");
     const std::string before = firstPicture("bars.mp4");
-    for (const char* name : {"bars.mp4", "pq.mp4", "hlg.mp4"}) {
+    for (const auto& [name, tolerance] : {std::pair{"bars.mp4", 6}, {"pq.mp4", 10}, {"hlg.mp4", 10}}) {
         ASSERT_EQ(correct(name, "out.mp4", R"({"strength": 0})"), "");
-        EXPECT_LT(differences(before, firstPicture("out.mp4"), 10).size(),
+        EXPECT_LT(differences(before, firstPicture("out.mp4"), tolerance).size(),
                   before.size() / 50) // edges of bars
             << name;
     }

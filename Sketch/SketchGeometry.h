@@ -2,6 +2,7 @@
 
 #include "Graphics/BasePolygon.h"
 
+#include <algorithm>
 #include <numbers>
 #include <vector>
 
@@ -21,6 +22,26 @@ using ScenePoints = std::vector<ScenePoint>;
 
 // Points of a shape on the canvas, in pixels with y downwards: x0, y0, x1, y1, …
 using CanvasPath = std::vector<double>;
+
+// A part of the canvas, in pixels; a BoxIndex also takes parts of the plan. Empty until something is
+// included.
+struct CanvasBox {
+    double left = INFINITY;
+    double top = INFINITY;
+    double right = -INFINITY;
+    double bottom = -INFINITY;
+
+    double width() const { return right - left; }
+    double height() const { return bottom - top; }
+    // Also when they only touch.
+    bool overlaps(const CanvasBox& other) const {
+        return left <= other.right && other.left <= right && top <= other.bottom && other.top <= bottom;
+    }
+    void include(const CanvasBox& other) {
+        *this = {std::min(left, other.left), std::min(top, other.top), std::max(right, other.right),
+                 std::max(bottom, other.bottom)};
+    }
+};
 
 constexpr double radians(double degrees) {
     return degrees * std::numbers::pi / 180;

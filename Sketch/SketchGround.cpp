@@ -46,9 +46,11 @@ double SketchScene::groundDepth(PlanPoint point) const {
 
 double SketchScene::surfaceElevation(PlanPoint point) const {
     double elevation = groundElevation(point);
-    for (const ObjectTop& top : content_.objectTops)
+    topIndex_.forEachOverlapping({point.x, point.y, point.x, point.y}, [&](size_t i) {
+        const ObjectTop& top = content_.objectTops[i];
         if (top.elevation > elevation && pointInBoundedPolygon(top.outline, point))
             elevation = top.elevation;
+    });
     return elevation;
 }
 

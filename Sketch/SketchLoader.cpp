@@ -144,6 +144,12 @@ void SketchScene::loadSketch() {
             object.depth = groundDepth(object.point);
     for (const SketchObject& object : content_.objects)
         addTops(object, options_.theme, content_.objectTops);
+    std::vector<CanvasBox> topBoxes;
+    for (const ObjectTop& top : content_.objectTops) {
+        const PlanPoint lowest = top.outline.lowest(), highest = top.outline.highest();
+        topBoxes.push_back({lowest.x, lowest.y, highest.x, highest.y});
+    }
+    topIndex_ = BoxIndex(topBoxes);
 }
 
 void SketchScene::readFrame() {

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <deque>
+#include <set>
 #include <tuple>
 
 namespace {
@@ -39,19 +40,24 @@ int placeBeside(const PlanPoints& footprint, const PlanPoints& other, const Sket
     return 0;
 }
 
-// Whether one thing can hide a part of another.
-bool canHide(const SolidPlace& front, const SolidPlace& behind, const SketchCamera& camera) {
-    if (front.key.sublayer != behind.key.sublayer || !front.box.overlaps(behind.box))
-        return false;
-    int place = placeBeside(front.footprint, behind.footprint, camera);
-    if (place == 0)
-        place = -placeBeside(behind.footprint, front.footprint, camera);
-    return place != 0 ? place > 0 : front.foot > behind.middle;
+// Of two things whose boxes overlap, which can hide a part of the other one.
+struct Hiding {
+    bool byFirst = false;
+    bool bySecond = false;
+};
+Hiding hidingBetween(const SolidPlace& first, const SolidPlace& second, const SketchCamera& camera) {
+    if (first.key.sublayer != second.key.sublayer)
+        return {};
+    const int placeOfSecond = placeBeside(first.footprint, second.footprint, camera);
+    const int placeOfFirst = placeBeside(second.footprint, first.footprint, camera);
+    if (placeOfSecond == 0 && placeOfFirst == 0)
+        return {first.foot > second.middle, second.foot > first.middle};
+    return {placeOfSecond != 0 ? placeOfSecond > 0 : placeOfFirst < 0,
+            placeOfFirst != 0 ? placeOfFirst > 0 : placeOfSecond < 0};
 }
 
-void include(CanvasBox& box, const ScreenPoint& point) {
-    box = {std::min(box.left, point.x), std::min(box.top, point.y), std::max(box.right, point.x),
-           std::max(box.bottom, point.y)};
+CanvasBox boxOf(const ScreenPoint& point) {
+    return {point.x, point.y, point.x, point.y};
 }
 
 // Between two objects of which one is drawn after the other there is room for a line.
@@ -67,7 +73,7 @@ public:
             for (const ScenePoint& point : face.points) {
                 points_.push_back(point);
                 plan.push_back({point.x, point.y});
-                include(place_.box, scene.projectPoint(point));
+                place_.box.include(boxOf(scene.projectPoint(point)));
             }
         if (points_.empty())
             return;
@@ -174,42 +180,47 @@ private:
 };
 
 // Draws each object after those that it can hide a part of, else the farthest first. Their own distances
-// don't tell which hides which: a wreck's near end may lie before what stands before its far end. Answers
-// their places with the keys that they got.
-std::vector<SolidPlace> paintFromBehind(const std::deque<ObjectPainter>& painters,
-                                        const SketchCamera& camera) {
-    struct Turn {
-        const ObjectPainter* painter;
-        std::vector<size_t> laterOnes = {};
-        size_t earlierCount = 0; // of those not painted yet
-        bool isPainted = false;
+// don't tell which hides which: a wreck's near end may lie before what stands before its far end. The places
+// get the keys with which the objects are drawn.
+void paintFromBehind(const std::deque<ObjectPainter>& painters, const SketchCamera& camera,
+                     const BoxIndex& index, std::vector<SolidPlace>& places) {
+    std::vector<std::vector<uint32_t>> laterOnes(places.size());
+    std::vector<uint32_t> earlierCounts(places.size()); // of those not painted yet
+    const auto paintLater = [&](uint32_t later, uint32_t earlier) {
+        laterOnes[earlier].push_back(later);
+        ++earlierCounts[later];
     };
-    std::vector<Turn> turns;
-    for (const ObjectPainter& painter : painters)
-        turns.push_back({&painter});
-    for (Turn& turn : turns)
-        for (size_t i = 0; i < turns.size(); ++i)
-            if (&turns[i] != &turn && canHide(turns[i].painter->place(), turn.painter->place(), camera)) {
-                turn.laterOnes.push_back(i);
-                ++turns[i].earlierCount;
-            }
-
-    std::vector<SolidPlace> places;
-    while (places.size() < turns.size()) {
-        Turn& next = *std::ranges::min_element(turns, {}, [](const Turn& turn) {
-            const DrawKey& key = turn.painter->place().key;
-            return std::tuple(turn.isPainted, key.sublayer, turn.earlierCount > 0, -key.depth);
+    for (uint32_t i = 0; i < places.size(); ++i)
+        index.forEachOverlapping(places[i].box, [&](uint32_t other) {
+            if (other <= i)
+                return;
+            const Hiding hiding = hidingBetween(places[i], places[other], camera);
+            if (hiding.byFirst)
+                paintLater(i, other);
+            if (hiding.bySecond)
+                paintLater(other, i);
         });
-        SolidPlace place = next.painter->place();
-        if (!places.empty() && places.back().key.sublayer == place.key.sublayer)
-            place.key.depth = std::min(place.key.depth, places.back().key.depth - objectLead);
-        next.painter->paint(place.key);
-        next.isPainted = true;
-        for (const size_t later : next.laterOnes)
-            --turns[later].earlierCount;
-        places.push_back(std::move(place));
+
+    const auto turnOf = [&](size_t i) {
+        return std::tuple(places[i].key.sublayer, earlierCounts[i] > 0, -places[i].key.depth, i);
+    };
+    std::set<decltype(turnOf(0))> turns;
+    for (size_t i = 0; i < places.size(); ++i)
+        turns.insert(turnOf(i));
+    const SolidPlace* previous = nullptr;
+    while (!turns.empty()) {
+        const size_t next = std::get<size_t>(turns.extract(turns.begin()).value());
+        SolidPlace& place = places[next];
+        if (previous && previous->key.sublayer == place.key.sublayer)
+            place.key.depth = std::min(place.key.depth, previous->key.depth - objectLead);
+        painters[next].paint(place.key);
+        previous = &place;
+        for (const size_t later : laterOnes[next]) {
+            const auto turn = turnOf(later);
+            if (--earlierCounts[later] == 0 && turns.erase(turn) > 0)
+                turns.insert(turnOf(later));
+        }
     }
-    return places;
 }
 } // namespace
 
@@ -218,22 +229,32 @@ void SketchScene::renderObjects() {
     for (const SketchObject& object : content_.objects)
         if (!painters.emplace_back(*this, object).isVisible())
             painters.pop_back();
-    if (options_.isIso())
-        objectPlaces_ = paintFromBehind(painters, camera_);
-    else
+    if (!options_.isIso()) {
         for (const ObjectPainter& painter : painters)
             painter.paint(painter.place().key);
+        return;
+    }
+    std::vector<CanvasBox> boxes;
+    for (const ObjectPainter& painter : painters) {
+        objectPlaces_.push_back(painter.place());
+        boxes.push_back(painter.place().box);
+    }
+    objectIndex_ = BoxIndex(boxes);
+    paintFromBehind(painters, camera_, objectIndex_, objectPlaces_);
 }
 
 double SketchScene::depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
                                        const DrawKey& key) const {
-    SolidPlace line{
-        .footprint = {{from.x, from.y}, {to.x, to.y}}, .foot = std::min(from.z, to.z), .key = key};
-    include(line.box, projectPoint(from));
-    include(line.box, projectPoint(to));
+    SolidPlace line{.footprint = {{from.x, from.y}, {to.x, to.y}},
+                    .box = boxOf(projectPoint(from)),
+                    .foot = std::min(from.z, to.z),
+                    .key = key};
+    line.box.include(boxOf(projectPoint(to)));
     double depth = key.depth;
-    for (const SolidPlace& object : objectPlaces_)
-        if (canHide(line, object, camera_))
-            depth = std::min(depth, object.key.depth - lineLead);
+    objectIndex_.forEachOverlapping(line.box, [&](size_t i) {
+        const SolidPlace& object = objectPlaces_[i];
+        if (object.key.depth - lineLead < depth && hidingBetween(line, object, camera_).byFirst)
+            depth = object.key.depth - lineLead;
+    });
     return depth;
 }

@@ -69,6 +69,20 @@ TEST(SketchObjects, areHiddenByWhatStandsBeforeThem) {
         }
 }
 
+// Seen from the south, the pole lies over the plank, which stands before the crate, which stands before the
+// pole.
+TEST(SketchObjects, areAllDrawnWhenTheyHideEachOtherInACircle) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "pole", "type": "object", "point": [50, 50], "heading": 45, "length": 42, "width": 1, "depth": 19},
+        {"id": "plank", "type": "object", "point": [50, 40], "heading": 90, "length": 24, "width": 1, "height": 1},
+        {"id": "crate", "type": "object", "point": [58, 44], "length": 4, "width": 4},
+        {"type": "area", "depth": 20, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]})",
+                                       R"({"kind": "iso", "azimuth": 0})");
+    scene.renderObjects();
+    for (const char* item : {"pole", "plank", "crate"})
+        EXPECT_FALSE(shapesOf(scene, item).empty()) << item;
+}
+
 // A mark without a depth stands on the object under it.
 TEST(SketchObjects, carryMarks) {
     const SketchScene scene = sceneWithItems(items);

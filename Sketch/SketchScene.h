@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Utility/SmartEnumBase.h"
+#include "Sketch/BoxIndex.h"
 #include "Sketch/SeabedGrid.h"
 #include "Sketch/SketchItems.h"
 #include "Sketch/SketchPrimitive.h"
@@ -9,21 +10,6 @@ enum class SketchViewKind : uint8_t { Plan, Profile, Iso }; // from above, in se
 constexpr SmartEnumBase namesOf(SketchViewKind) {
     return "plan, profile, iso,U8";
 }
-
-// A part of the canvas, in pixels.
-struct CanvasBox {
-    double left;
-    double top;
-    double right;
-    double bottom;
-
-    double width() const { return right - left; }
-    double height() const { return bottom - top; }
-    // Also when they only touch.
-    bool overlaps(const CanvasBox& other) const {
-        return left <= other.right && other.left <= right && top <= other.bottom && other.top <= bottom;
-    }
-};
 
 // How the sketch is to be drawn.
 struct SketchOptions {
@@ -125,7 +111,7 @@ struct UprightFace {
 // What stands in space, for the question which of two things hides the other.
 struct SolidPlace {
     PlanPoints footprint; // convex, counterclockwise
-    CanvasBox box{INFINITY, INFINITY, -INFINITY, -INFINITY};
+    CanvasBox box{};
     double foot = 0;   // elevations
     double middle = 0; // what lies above it is seen before the thing
     DrawKey key{};
@@ -265,8 +251,10 @@ private:
     SketchOptions options_;
     SketchContent content_;
     std::vector<std::vector<uint32_t>> areasByTile_; // places in depthAreas, see SketchGround.cpp
+    BoxIndex topIndex_;                              // of the objectTops, in the plan
     SketchCamera camera_;
     std::vector<SolidPlace> objectPlaces_; // set by renderObjects for the three-dimensional view
+    BoxIndex objectIndex_;                 // of these places, on the canvas
 
     std::vector<SketchPrimitive> primitives_;
     std::vector<size_t> movableLabels_; // places in the list

@@ -124,3 +124,39 @@ static void uniteAreasWithBareLibrary(benchmark::State& state) {
     }
 }
 BENCHMARK(uniteAreasWithBareLibrary)->Unit(benchmark::kMillisecond);
+
+// Wrecks, each with a route of 20 points around it. Scattered over a kilometre, twice as many take about
+// twice the time; within 20 m each has to be compared with all others.
+static void drawWrecksFromTheSide(benchmark::State& state, unsigned extent) {
+    const BaseAutoreleasePool pool;
+    std::minstd_rand random;
+    const auto items = makeObject<BaseArray>();
+    for (int64_t i = 0; i < state.range(0); ++i) {
+        const double x = random() % extent, y = random() % extent;
+        const auto route = makeObject<BaseArray>();
+        for (int corner = 0; corner < 20; ++corner)
+            route->addObject(BaseArray::arrayWithObjects({x + random() % 20, y + random() % 20}));
+        items->addObject(
+            BaseDictionary::dictionaryWithKeysAndValues({{"type", "object"},
+                                                         {"kind", "hull"},
+                                                         {"point", BaseArray::arrayWithObjects({x, y})},
+                                                         {"heading", random() % 360},
+                                                         {"length", 12},
+                                                         {"width", 6}}));
+        items->addObject(BaseDictionary::dictionaryWithKeysAndValues({{"type", "route"}, {"points", route}}));
+    }
+    const auto frame = BaseDictionary::dictionaryWithKeysAndValues({{"width", 1000}, {"height", 1000}});
+    const auto sketch =
+        BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"frame", frame}, {"items", items}});
+    const auto view = BaseDictionary::dictionaryWithKeysAndValues({{"kind", "iso"}});
+    for (auto _ : state) {
+        const BaseAutoreleasePool requestPool;
+        benchmark::DoNotOptimize(renderSketchScene(sketch, view, 800, 800, nullptr));
+    }
+}
+BENCHMARK_CAPTURE(drawWrecksFromTheSide, scattered, 1000)
+    ->Arg(1000)
+    ->Arg(2000)
+    ->Arg(4000)
+    ->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(drawWrecksFromTheSide, heaped, 20)->Arg(1000)->Arg(2000)->Unit(benchmark::kMillisecond);

@@ -117,6 +117,11 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
         SQLWrapper::lookUp(connection_, "SELECT id FROM dives WHERE uuid=? LIMIT 1"_S, uuid, &id);
     if (stored == Answer::Failed)
         return false;
+    // When the dive was deleted before, the host may have removed its photos from the store, or be about to.
+    if (stored == Answer::NoRow)
+        for (const auto& file : BaseStringArray::items(photoFiles(entry)))
+            if (!SQLWrapper::executeQuery(connection_, "DELETE FROM photo_uploads WHERE file=?"_S, file))
+                return false;
     const NN<BaseString> query =
         stored == Answer::Found
             ? "UPDATE dives SET number=?, start=?, utc_offset=?, duration=?, max_depth=?, "

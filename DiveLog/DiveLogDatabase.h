@@ -99,6 +99,9 @@ public:
     // Deletes the files and thumbnails that no dive shows any more. They stay when that can't be found out.
     // Only after the change that made them superfluous has been committed.
     void deletePhotoFiles(const NN<BaseStringArray>& files) const;
+    // The same for the photos of deleted dives. In a log that is synchronised they stay for a quarter:
+    // another device may have changed the dive, which then comes back, and the store may have lost them.
+    void retirePhotoFiles(const NN<BaseStringArray>& files) const;
     static NN<BaseStringArray> photoFiles(const NN<LogEntry>& entry); // that the dive shows
 
     // What dive computers delivered, {"computer", "dive"} as it came, by the fingerprint of the dive.

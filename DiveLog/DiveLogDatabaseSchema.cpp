@@ -42,6 +42,7 @@ constexpr Addition additions[] = {
     {5, "dives.tags", "ALTER TABLE dives ADD COLUMN tags TEXT"},
     {5, "dives.photo_count", "ALTER TABLE dives ADD COLUMN photo_count INTEGER"},
     {5, "dives.has_computer", "ALTER TABLE dives ADD COLUMN has_computer INTEGER"},
+    {5, "retired_photos", "CREATE TABLE retired_photos(file TEXT PRIMARY KEY, retired REAL)"},
     {5, "dives_number_idx", "CREATE INDEX dives_number_idx ON dives(number)"},
     {5, "dives_dirty_idx", "CREATE INDEX dives_dirty_idx ON dives(start) WHERE dirty<>0"},
 };

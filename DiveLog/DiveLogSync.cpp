@@ -105,9 +105,13 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
     for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "photos"))
         succeeds &= SQLWrapper::executeQuery(database,
                                              "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S, file);
-    for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "deleted_photos"))
+    const auto deletedPhotos = makeObject<BaseStringArray>();
+    for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "deleted_photos")) {
         succeeds &= SQLWrapper::executeQuery(database, "DELETE FROM photo_uploads WHERE file=?"_S, file);
+        deletedPhotos->addObject(file);
+    }
     require(succeeds && change.commit());
+    log->retirePhotoFiles(deletedPhotos);
     return true;
 }
 
@@ -140,7 +144,7 @@ private:
     static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
     bool offerPhotosAgain(const PN<LogEntry>& entry, const PN<LogEntry>& remote) const;
     void needPhotos(const NN<LogEntry>& entry);
-    void dropPhotos(const PN<LogEntry>& formerVersion);
+    void dropPhotos(const PN<LogEntry>& formerVersion, const NN<BaseStringArray>& files);
     void fail(LiteralString message, const NN<BaseString>& uuid);
 
     const Owned<DiveLogDatabase> log_;
@@ -150,6 +154,7 @@ private:
     const Owned<BaseArray> pushAgain_ = makeObject<BaseArray>();
     const Owned<BaseArray> photos_ = makeObject<BaseArray>();                  // received
     const Owned<BaseStringArray> formerFiles_ = makeObject<BaseStringArray>(); // that dives no longer show
+    const Owned<BaseStringArray> deletedDivesFiles_ = makeObject<BaseStringArray>();
     std::set<std::string> neededFiles_;
     std::map<std::string, double, std::less<>> receivedVersions_; // "modified" by the identifier
     bool hasFailed_ = false; // something that the host must hand in again
@@ -270,7 +275,7 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
         return fail(failure, uuid);
     changed_->addObject(uuid);
     needPhotos(result);
-    dropPhotos(local->entry);
+    dropPhotos(local->entry, formerFiles_);
 }
 
 void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, double deletionTime) {
@@ -302,7 +307,7 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
     if (!local->exists)
         return;
     deleted_->addObject(uuid);
-    dropPhotos(local->entry);
+    dropPhotos(local->entry, deletedDivesFiles_);
 }
 
 // A device that no longer shows a photo has it removed from the store, where it is needed again when the dive
@@ -326,12 +331,13 @@ void DiveLogSync::RemoteChanges::needPhotos(const NN<LogEntry>& entry) {
         neededFiles_.emplace(file->text());
 }
 
-void DiveLogSync::RemoteChanges::dropPhotos(const PN<LogEntry>& formerVersion) {
+void DiveLogSync::RemoteChanges::dropPhotos(const PN<LogEntry>& formerVersion,
+                                            const NN<BaseStringArray>& files) {
     if (!formerVersion)
         return;
     for (const auto& file : BaseStringArray::items(DiveLogDatabase::photoFiles(formerVersion.nonNull())))
         if (!neededFiles_.contains(std::string(file->text())))
-            formerFiles_->addObject(file);
+            files->addObject(file);
 }
 
 void DiveLogSync::RemoteChanges::fail(LiteralString message, const NN<BaseString>& uuid) {
@@ -345,8 +351,9 @@ void DiveLogSync::RemoteChanges::finishPhotos() {
     std::set<std::string> received, former, kept, missed;
     for (const Owned<BaseString>& file : BaseArray::strings(photos_))
         received.emplace(file->text());
-    for (const auto& file : BaseStringArray::items(formerFiles_))
-        former.emplace(file->text());
+    for (const Owned<BaseStringArray>& files : {formerFiles_, deletedDivesFiles_})
+        for (const auto& file : BaseStringArray::items(files))
+            former.emplace(file->text());
     if (!received.empty() || !former.empty())
         log_->forEachPhotoFile([&](const NN<BaseString>& file, const PN<BaseString>&) {
             const std::string name(file->text());
@@ -361,6 +368,8 @@ void DiveLogSync::RemoteChanges::finishPhotos() {
     for (const std::string& file : missed)
         SQLWrapper::executeQuery(log_->connection_, "DELETE FROM photo_uploads WHERE file=?"_S, file);
     log_->deletePhotoFiles(formerFiles_);
+    if (BaseArray::count(deletedDivesFiles_))
+        log_->retirePhotoFiles(deletedDivesFiles_);
 }
 
 NN<BaseArray> DiveLogSync::RemoteChanges::changedDives() const {

@@ -3,6 +3,8 @@
 #include "Core/Utility/BaseDate.h"
 #include "DiveLog/DiveLogDatabaseTest.h"
 
+#include <gmock/gmock.h>
+
 #include <map>
 #include <random>
 #include <set>
@@ -166,7 +168,7 @@ TEST_F(DiveLogSyncTest, deletionsMeetLaterVersions) {
         {"uuid": "unknown", "deleted": 6}]})"),
         R"({"changed":["restored"],"deleted":["old"],"missing_photos":[],"photos":[],"push_again":["later"]})");
     EXPECT_EQ(announced_, R"(["restored","old"])");
-    EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg photos/thumbnails/ ");
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg photos/q.jpg ");
     EXPECT_EQ(pending(), "later +p.jpg "); // the store no longer has the photo
 
     // A deletion here wins over what is older.
@@ -210,6 +212,32 @@ TEST_F(DiveLogSyncTest, aPhotoOfTwoDivesOutlivesOneInTheStore) {
     EXPECT_EQ(pending(), "");
     apply(R"({"deleted": [{"uuid": "a", "deleted": 6}]})"); // by a device that doesn't know the other dive
     EXPECT_EQ(pending(), "+p.jpg ");
+}
+
+// The store may have lost them when another device brings the dive back.
+TEST_F(DiveLogSyncTest, photosOfADeletedDiveStayForAQuarter) {
+    write("photos/p.jpg", "x");
+    const auto bringBack = [&](const std::string& modified) {
+        return apply(R"({"dives": [{"uuid": "a", "start": 1, "number": 1, "modified": )" + modified +
+                     R"(, "photos": [{"uuid": "p", "file": "p.jpg"}]}]})");
+    };
+    constexpr char deletion[] = R"({"deleted": [{"uuid": "a", "deleted": 6}]})";
+    constexpr char files[] = "log.sqlite photos/ photos/p.jpg ";
+    bringBack("5");
+    sync_.didPush(parsed(R"({"photos": ["p.jpg"]})"));
+    apply(deletion);
+    EXPECT_EQ(pending(), "-p.jpg ");
+    EXPECT_THAT(bringBack("7"), testing::HasSubstr(R"("missing_photos":[])"));
+    EXPECT_EQ(pending(), "+p.jpg "); // the host may have deleted it without coming to say so
+    sync_.didPush(parsed(R"({"photos": ["p.jpg"]})"));
+
+    log_->deleteEntry("a"_S);
+    BaseDate::setSimulatedTime(BaseDate::getTimestamp() + 91 * 86400); // without a connection
+    sync_.didPush(parsed(R"({"deleted": ["a"], "deleted_photos": ["p.jpg"]})"));
+    EXPECT_EQ(tree(), files);
+    BaseDate::setSimulatedTime(BaseDate::getTimestamp() + 91 * 86400);
+    sync_.didPush(parsed("{}"));
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/thumbnails/ ");
 }
 
 TEST_F(DiveLogSyncTest, whatIsOfferedCanBePushed) {
@@ -291,14 +319,18 @@ struct Store {
 class Device {
 public:
     Device(const std::filesystem::path& folder, double clockError)
-        : folder_(folder), clockError_(clockError) {}
+        : folder_(folder), clockError_(clockError) {
+        sync_.setSyncValue("cursor"_S, "0"_S); // it has begun to synchronise
+    }
 
     void setClock(double time) const { BaseDate::setSimulatedTime(time + clockError_, 1e-9); }
     // A host that has met an error hands in the same changes again.
     enum class Cursor { Move, Keep };
     void fetch(const Store& store, Cursor cursor = Cursor::Move);
-    void push(Store& store, const std::function<void()>& meanwhile);
-    std::string contents() const;
+    // The function is called between the steps; once it answers false, the host has died there.
+    void push(Store& store, const std::function<bool()>& goesOn);
+    // The dives, and whether their photos are there, but for some.
+    std::string contents(const std::set<std::string>& photosToSkip) const;
     std::filesystem::path photo(const std::string& file) const { return folder_ / "photos" / file; }
 
     const std::filesystem::path folder_;
@@ -338,9 +370,10 @@ void Device::fetch(const Store& store, Cursor cursor) {
         seenChanges_ = store.changeCount;
 }
 
-void Device::push(Store& store, const std::function<void()>& meanwhile) {
+void Device::push(Store& store, const std::function<bool()>& goesOn) {
     const NN<BaseDictionary> changes = sync_.pendingChanges(1000).nonNull();
-    meanwhile();
+    if (!goesOn())
+        return;
     bool isRefused = false;
     const auto dives = makeObject<BaseArray>(), deleted = makeObject<BaseArray>(),
                photos = makeObject<BaseArray>();
@@ -361,27 +394,33 @@ void Device::push(Store& store, const std::function<void()>& meanwhile) {
         if (replace(std::string(uuid->text()), "", BaseDictionary::doubleForKey(item, "deleted")))
             deleted->addObject(uuid);
     }
+    if (!goesOn())
+        return;
     for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(changes, "photos")) {
         photos->addObject(BaseDictionary::objectForKey(photo, "file"));
         store.photos.emplace(BaseDictionary::stringForKey(photo, "file")->text());
     }
     const auto answer = BaseDictionary::dictionaryWithKeysAndValues(
         {{"dives", dives}, {"deleted", deleted}, {"photos", photos}});
+    if (!goesOn())
+        return;
     // A version that the store has refused to replace may still show them.
     if (!isRefused) {
         for (const std::string& file : textsOf(changes, "deleted_photos"))
             store.photos.erase(file);
         answer->setObjectForKey(BaseDictionary::objectForKey(changes, "deleted_photos"), "deleted_photos");
     }
-    sync_.didPush(answer);
+    if (goesOn())
+        sync_.didPush(answer);
 }
 
-std::string Device::contents() const {
+std::string Device::contents(const std::set<std::string>& photosToSkip) const {
     std::map<std::string, std::string> dives;
     log->allEntries([&](const NN<LogEntry>& entry) {
         std::string text = json(entry->dictionary());
         for (const auto& file : BaseStringArray::items(DiveLogDatabase::photoFiles(entry)))
-            text += std::filesystem::exists(photo(std::string(file->text()))) ? " photo" : " no photo";
+            if (const std::string name(file->text()); !photosToSkip.contains(name))
+                text += std::filesystem::exists(photo(name)) ? " photo" : " no photo";
         dives[std::string(entry->uuid()->text())] = text;
     });
     std::string text;
@@ -396,6 +435,10 @@ class DiveLogDevicesTest : public DiveLogTest {
 protected:
     ~DiveLogDevicesTest() override { BaseDate::resetSimulatedTime(); }
 
+    NN<BaseString> removedPhoto(const NN<BaseString>& name) {
+        removedPhotos_.emplace(name->text());
+        return name;
+    }
     int random(int count) { return static_cast<int>(generator_() % static_cast<unsigned>(count)); }
     void edit(const Device& device, const NN<LogEntry>& entry, const PN<LogEntry>& stored) {
         const NN<BaseDictionary>& dive = entry->dictionary();
@@ -409,7 +452,7 @@ protected:
             if (random(4))
                 photos->addObject(photo);
             else
-                removed->addObject(BaseDictionary::objectForKey(photo, "uuid"));
+                removed->addObject(removedPhoto(BaseDictionary::stringForKey(photo, "uuid").nonNull()));
         if (random(3) == 0) {
             const std::string name = "p" + std::to_string(editCount_);
             photos->addObject(BaseDictionary::dictionaryWithKeysAndValues(
@@ -436,9 +479,10 @@ protected:
         } else if (random(5) == 0) {
             const NN<BaseStringArray> files = DiveLogDatabase::photoFiles(stored.nonNull());
             EXPECT_TRUE(device.log->deleteEntry(key));
-            device.log->deletePhotoFiles(files);
+            device.log->retirePhotoFiles(files);
             if (random(2))
-                edit(device, diveAt(uuid, 1000), nullptr); // undone
+                edit(device, LogEntry::entryWithDictionary(stored->dictionary()).nonNull(),
+                     nullptr); // undone
             else
                 deletedDives_.insert(uuid);
         } else {
@@ -469,39 +513,56 @@ protected:
     std::mt19937 generator_;
     int editCount_ = 0;
     std::set<std::string> deletedDives_;
+    std::set<std::string> removedPhotos_; // by the diver
 };
 
 TEST_F(DiveLogDevicesTest, endWithTheSameLog) {
-    for (unsigned seed = 1; seed <= 6; ++seed) {
+    for (unsigned seed = 1; seed <= 7; ++seed) {
         const BaseAutoreleasePool pool;
         SCOPED_TRACE(seed);
         generator_.seed(seed);
         deletedDives_.clear();
+        removedPhotos_.clear();
         Store store;
         Device devices[] = {{folder_ / (std::to_string(seed) + "a"), 0},
-                            {folder_ / (std::to_string(seed) + "b"), 50}};
+                            {folder_ / (std::to_string(seed) + "b"), 50},
+                            {folder_ / (std::to_string(seed) + "c"), -20}};
         double time = 1e9;
-        for (int step = 0; step < 60; ++step) {
-            Device& device = devices[random(2)];
-            time += random(3) ? 0 : random(40);
+        const auto sync = [&](Device& device, const std::function<bool()>& goesOn) {
             device.setClock(time);
-            if (random(4)) {
-                change(device);
-                continue;
-            }
             if (random(4))
                 fetch(device, store, random(4) ? Device::Cursor::Move : Device::Cursor::Keep);
-            device.push(store, [&] {
-                if (random(2))
-                    change(device);
-            });
+            device.push(store, goesOn);
+        };
+        for (int step = 0; step < 60; ++step) {
+            Device& device = devices[random(3)];
+            time += random(3) ? 0 : random(40);
+            device.setClock(time);
+            if (random(4))
+                change(device);
+            else
+                sync(device, [&] {
+                    if (random(4) == 0)
+                        change(device);
+                    if (Device& other = devices[random(3)]; random(3) == 0 && &other != &device)
+                        sync(other, [] { return true; });
+                    device.setClock(time);
+                    return random(12) > 0;
+                });
         }
         for (int round = 0; round < 4; ++round)
             for (Device& device : devices) {
                 device.setClock(time += 100);
                 fetch(device, store);
-                device.push(store, [] {});
+                device.push(store, [] { return true; });
             }
-        EXPECT_EQ(devices[0].contents(), devices[1].contents());
+        Device newcomer(folder_ / (std::to_string(seed) + "d"), 0);
+        for (int round = 0; round < 2; ++round) // the dives, then their photos
+            newcomer.fetch(store);
+        // A device that deletes a dive forgets which photos were removed from it before.
+        const std::string contents = newcomer.contents(removedPhotos_);
+        EXPECT_EQ(contents.find("no photo"), std::string::npos) << contents;
+        for (const Device& device : devices)
+            EXPECT_EQ(device.contents(removedPhotos_), contents);
     }
 }

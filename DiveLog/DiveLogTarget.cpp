@@ -146,7 +146,7 @@ void deleteDives(const Log& log, ApiHandlerContext& context) {
             BaseDictionary::dictionaryForKey(entry->dictionary(), "computer"), "fingerprint"));
     }
     // All at once, since the whole log is asked whether another dive shows a photo.
-    log->deletePhotoFiles(photos);
+    log->retirePhotoFiles(photos);
     for (const auto& fingerprint : BaseStringArray::items(fingerprints))
         log->removeComputerDownload(fingerprint);
     DiveLogTarget::notifyDidChange(deleted);

@@ -64,6 +64,14 @@ TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {
     EXPECT_EQ(call(target, "delete"_S, R"("all": true)"), R"({"deleted":1})");
     EXPECT_EQ(tree(), "computer_downloads/ log.sqlite photos/ photos/thumbnails/ ");
     EXPECT_EQ(stored("SELECT uuid FROM tombstones ORDER BY uuid"), "a b ");
+
+    // Another device may bring the dive back.
+    call(target, "set_sync_state"_S, R"("key": "cursor", "value": "1")");
+    log->saveEntry(diveAt("c", 1000));
+    addPhoto(target, "c", "c.jpg");
+    write("photos/c.jpg", "data");
+    call(target, "delete"_S, R"("uuids": ["c"])");
+    EXPECT_THAT(tree(), HasSubstr("photos/c.jpg"));
 }
 
 // It halves in 90 minutes.

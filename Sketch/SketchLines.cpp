@@ -15,8 +15,9 @@ LineStyle styleOf(const SketchLine& line, double textSize) {
     else if (line.type == SketchLineType::Contour)
         style = {colorFromRGB24(0x1864AB), 1};
     style.stroke = colorOption(line.style, "stroke", style.stroke);
+    constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
     const double width = BaseDictionary::numberForKey(line.style, "width", 0);
-    if (width > 0)
+    if (width > 0 && width <= greatestWidth)
         style.width = width;
     return style;
 }

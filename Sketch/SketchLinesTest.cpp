@@ -10,7 +10,7 @@ TEST(SketchLines, drawSegmentsAtTheirDepths) {
     SketchScene scene = sceneWithItems(R"(
         {"id": "r", "type": "route", "dashed": true, "style": {"width": 2}, "points": [[0, 0], [10, 0, 12], [20, 0]]},
         {"id": "s", "type": "shape", "depth": 3, "style": {"width": 0, "stroke": "#00FF00"}, "points": [[0, 0, 5], [10, 0]]},
-        {"id": "g", "type": "shape", "points": [[0, 0], [10, 0]]})");
+        {"id": "g", "type": "shape", "style": {"width": 1e300}, "points": [[0, 0], [10, 0]]})");
     scene.renderLines();
     ASSERT_EQ(scene.primitives().size(), 4U);
     std::vector<double> depths;
@@ -28,6 +28,7 @@ TEST(SketchLines, drawSegmentsAtTheirDepths) {
     EXPECT_EQ(route[0].dashOn, 6);
     EXPECT_EQ(route[0].dashOff, 4);
     EXPECT_EQ(shape[0].strokeWidth, 1.5);
+    EXPECT_EQ(shapesOf(scene, "g")[0].strokeWidth, 1.5);
     EXPECT_EQ(shape[0].stroke, (SketchColor{0, 1, 0}));
     EXPECT_THAT(shape[0].paths[0], ElementsAre(DoubleNear(12, 1e-9), DoubleNear(412, 1e-9),
                                                DoubleNear(52, 1e-9), DoubleNear(412, 1e-9)));

@@ -3,30 +3,53 @@
 #include <algorithm>
 #include <numbers>
 
-BoundedPolygon::BoundedPolygon(PlanPoints ring) : ring_(std::move(ring)) {
-    for (const PlanPoint& point : ring_) {
+namespace {
+constexpr size_t runLength = 64; // edges
+
+const PlanPoint& cornerBefore(const PlanPoints& ring, size_t index) {
+    return ring[index > 0 ? index - 1 : ring.size() - 1];
+}
+
+// Whether a line from the point to the right crosses an odd number of the edges that end at some corners.
+bool crossesOddNumber(const PlanPoints& ring, size_t begin, size_t end, PlanPoint point) {
+    bool isOdd = false;
+    for (size_t i = begin; i < end; ++i) {
+        const PlanPoint &corner = ring[i], &previous = cornerBefore(ring, i);
+        if ((corner.y > point.y) != (previous.y > point.y) &&
+            point.x < (previous.x - corner.x) * (point.y - corner.y) / (previous.y - corner.y) + corner.x)
+            isOdd = !isOdd;
+    }
+    return isOdd;
+}
+} // namespace
+
+BoundedPolygon::BoundedPolygon(PlanPoints ring)
+    : ring_(std::move(ring)), runs_((ring_.size() + runLength - 1) / runLength) {
+    for (size_t i = 0; i < ring_.size(); ++i) {
+        const PlanPoint &point = ring_[i], &previous = cornerBefore(ring_, i);
+        EdgeRun& run = runs_[i / runLength];
+        run = {std::min({run.lowest, point.y, previous.y}), std::max({run.highest, point.y, previous.y})};
         lowest_ = {std::min(lowest_.x, point.x), std::min(lowest_.y, point.y)};
         highest_ = {std::max(highest_.x, point.x), std::max(highest_.y, point.y)};
     }
 }
 
 bool pointInPlanPolygon(const PlanPoints& ring, PlanPoint point) {
-    if (ring.empty())
-        return false;
-    bool isInside = false;
-    PlanPoint previous = ring.back();
-    for (const PlanPoint& corner : ring) {
-        if ((corner.y > point.y) != (previous.y > point.y) &&
-            point.x < (previous.x - corner.x) * (point.y - corner.y) / (previous.y - corner.y) + corner.x)
-            isInside = !isInside;
-        previous = corner;
-    }
-    return isInside;
+    return crossesOddNumber(ring, 0, ring.size(), point);
 }
 
 bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point) {
-    return point.x >= polygon.lowest().x && point.x <= polygon.highest().x && point.y >= polygon.lowest().y &&
-           point.y <= polygon.highest().y && pointInPlanPolygon(polygon.ring(), point);
+    if (!(point.x >= polygon.lowest_.x && point.x <= polygon.highest_.x && point.y >= polygon.lowest_.y &&
+          point.y <= polygon.highest_.y))
+        return false;
+    bool isInside = false;
+    for (size_t i = 0; i < polygon.runs_.size(); ++i) {
+        const size_t begin = i * runLength, end = std::min(begin + runLength, polygon.ring_.size());
+        if (polygon.runs_[i].lowest <= point.y && point.y <= polygon.runs_[i].highest &&
+            crossesOddNumber(polygon.ring_, begin, end, point))
+            isInside = !isInside;
+    }
+    return isInside;
 }
 
 PlanPoints convexHull(PlanPoints points) {

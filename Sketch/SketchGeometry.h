@@ -57,8 +57,17 @@ public:
     PlanPoint lowest() const { return lowest_; } // the corners of the box
     PlanPoint highest() const { return highest_; }
 
+    friend bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
+
 private:
+    // How far some edges in a row reach in y. A fine outline has thousands, of which few lie beside a point.
+    struct EdgeRun {
+        double lowest = INFINITY;
+        double highest = -INFINITY;
+    };
+
     PlanPoints ring_;
+    std::vector<EdgeRun> runs_;
     PlanPoint lowest_{INFINITY, INFINITY};
     PlanPoint highest_{-INFINITY, -INFINITY};
 };

@@ -34,6 +34,21 @@ TEST(SketchGeometry, hullHoldsEveryPointAndTurnsLeft) {
             EXPECT_GE(signedArea({hull[i], hull[(i + 1) % hull.size()], point}), 0);
 }
 
+// Also on the edges and at the corners.
+TEST(SketchGeometry, knowsWhatLiesInAFineOutline) {
+    std::minstd_rand random;
+    const auto randomPoint = [&random] {
+        return PlanPoint{static_cast<double>(random() % 30), static_cast<double>(random() % 30)};
+    };
+    PlanPoints ring(500);
+    std::ranges::generate(ring, randomPoint);
+    const BoundedPolygon polygon(ring);
+    for (int i = 0; i < 1000; ++i) {
+        const PlanPoint point = randomPoint();
+        EXPECT_EQ(pointInBoundedPolygon(polygon, point), pointInPlanPolygon(ring, point));
+    }
+}
+
 TEST(SketchGeometry, clipsARingAtALevel) {
     const PlanPoints square{{0, 0}, {1, 0}, {1, 1}, {0, 1}};
     EXPECT_THAT(clipRingToLevel(square, 0.5, KeepSide::Above),

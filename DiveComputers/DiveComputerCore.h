@@ -47,7 +47,8 @@ public:
 
     // The whole state, to go on from after a restart: DiveComputerState.cpp
     NN<BaseDictionary> saveState() const;
-    // False for what is no state, and then nothing changes. A damaged dive is dropped.
+    // False for what is no state or is damaged, and then nothing changes. States of earlier versions don't
+    // tell what is damaged: of those a dive that can't be read is dropped.
     bool restoreState(const NN<BaseDictionary>& state);
 
     // A dive of the log as if it were dived now, with a computer of its own: DiveComputerReplay.cpp. The

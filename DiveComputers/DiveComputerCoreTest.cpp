@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cstring>
+
 namespace {
 constexpr double start = 1e9, minute = 60;
 
@@ -268,6 +270,8 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     }
     // A damaged dive is dropped; what else is damaged has its default, and the computer works.
     const NN<BaseDictionary> state = host->saveState();
+    for (const KeyRef key : {KeyRef("checksum"), KeyRef("next_gas_index")}) // as earlier versions wrote it
+        state->removeObjectForKey(key);
     state->setObjectsForKeys({{"log_samples", BaseArray::arrayWithObjects({1, "text", parsed("{}")})},
                               {"alarms", parsed(R"({"ceiling": 5, "unknown": {}, "cns": {}})")},
                               {"gas_index", -3},
@@ -286,6 +290,40 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     BaseDictionary::dictionaryForKey(state, "dive")->setObjectForKey("1|2", "tissues_at_end");
     ASSERT_TRUE(host->restoreState(state));
     EXPECT_FALSE(host->isDiving());
+}
+
+TEST(DiveComputerCore, aDamagedStateCostsNoStops) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"surface_pressure": 0.7, "gf_high": 0.7, "utc_offset": -0.0,
+        "gases": [{"oxygen": 0.21}, {"oxygen": 0.5}]})");
+    host.goTo(30, 2 * minute);
+    host.goTo(30, 20 * minute);
+    const std::string inDive = json(host->saveState());
+    host.goTo(0, 3 * minute);
+    host->endDive();
+    const std::string betweenDives = json(host->saveState());
+    const std::string before = json(host.screen());
+
+    constexpr std::pair<const char*, const char*> damages[] = {
+        {R"("surface_pressure":0.7)", R"("surface_pressure":0)"},
+        {R"("surface_pressure":0.7)", R"("surface_pressure":"0.7")"},
+        {R"("surface_pressure":0.7)", R"("surface":0.7)"},
+        {R"("gf_high":0.7)", R"("gf_high":null)"},
+        {R"("gas_index":0)", R"("gas_index":1)"},
+        {R"("tissues_at_end":"0|)", R"("tissues_at_end":"0|1)"},
+        {R"("checksum")", R"("check")"},
+    };
+    for (const std::string& whole : {inDive, betweenDives}) {
+        for (const auto& [good, bad] : damages) {
+            std::string damaged = whole;
+            const size_t place = damaged.rfind(good); // behind the record of the finished dive
+            ASSERT_NE(place, std::string::npos) << good;
+            damaged.replace(place, std::strlen(good), bad);
+            EXPECT_FALSE(host->restoreState(parsed(damaged))) << bad;
+            EXPECT_EQ(json(host.screen()), before) << bad;
+        }
+        EXPECT_TRUE(makeObject<DiveComputerCore>()->restoreState(parsed(whole)));
+    }
 }
 
 TEST(DiveComputerCore, lostReadingsHideNoStops) {

@@ -1,5 +1,8 @@
+#include "Core/Cryptography/BaseMD5.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/JSONParser.h"
 #include "Core/Utility/PhysicalUnits.h"
+#include "Core/Utility/TextFormat.h"
 #include "DiveComputers/DiveComputerCore.h"
 #include "Model/LogNames.h"
 
@@ -7,6 +10,19 @@
 // they are written, and so the state shares them.
 
 namespace {
+constexpr char checksumKey[] = "checksum"; // MD5 over all that the stops depend on
+
+NN<BaseString> checksumOf(const NN<BaseDictionary>& state) {
+    const NN<BaseDictionary> entries = makeObject<BaseDictionary>(CopyMode::Shared, *state);
+    for (const KeyRef key :
+         {KeyRef(checksumKey), KeyRef("log_samples"), KeyRef("alarms"), KeyRef("pending_dive")})
+        entries->removeObjectForKey(key);
+    // As a reader of the text sees it: -0 is 0 there.
+    const PN<BaseObject> readBack =
+        JSONParser::parseString(BaseObject::toStringWithFormat(entries, TextFormat::storedJSON));
+    return BaseMD5::hexDigestOfObject(readBack, TextFormat::storedJSON);
+}
+
 double celsius(double kelvin) {
     return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
 }
@@ -41,16 +57,17 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"alarms", alarms},
         {"bottom_temperature_depth", bottomTemperatureDepth_},
         {"pending_dive", pendingDive_},
+        {"next_gas_index", diveGasIndex_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(lowestTemperature_), "min_temperature");
     state->setDoubleForKey(celsius(bottomTemperature_), "bottom_temperature");
     if (dive_)
-        state->setObjectsForKeys({{"dive", dive_->encodeToDictionary().nonNull()},
-                                  {"dive_setup", copyOf(*diveSetup_)},
-                                  {"dive_gas_index", diveGasIndex_}});
+        state->setObjectsForKeys(
+            {{"dive", dive_->encodeToDictionary().nonNull()}, {"dive_setup", copyOf(*diveSetup_)}});
     if (previousDive_)
         state->setObjectForKey(previousDive_->encodeToDictionary().nonNull(), "previous_dive");
+    state->setObjectForKey(checksumOf(state), checksumKey);
     return state;
 }
 
@@ -68,6 +85,14 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     const PN<BaseDictionary> setup = BaseDictionary::dictionaryForKey(state, "setup");
     if (!setup || !(number("version") >= 1))
         return false;
+    // What is missing or damaged would have its default, such as the air at sea level, and that may cost
+    // stops. States of earlier versions have neither of the two keys.
+    const PN<BaseObject> checksum = BaseDictionary::objectForKey(state, checksumKey);
+    if ((checksum || BaseDictionary::objectForKey(state, "next_gas_index")) &&
+        !isEqualObjects(checksumOf(state), checksum)) {
+        DebugManager::log(LogLevel::Error, "Dive computer: the saved state is damaged and is not restored");
+        return false;
+    }
 
     dive_ = nullptr;
     auto previous = makeObject<LoggedDive>();
@@ -80,7 +105,7 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
         return static_cast<uint32_t>(std::clamp(number(key, defaultValue), 0.0, 1e9));
     };
     gasIndex_ = index("gas_index", 0);
-    diveGasIndex_ = index("dive_gas_index", setup_.startGas);
+    diveGasIndex_ = index("next_gas_index", setup_.startGas);
     isOnLoop_ = flag("on_loop");
     setPoint_ = setPoint("setpoint", setup_.setPointLow);
     isBailoutUsed_ = flag("bailout_used");

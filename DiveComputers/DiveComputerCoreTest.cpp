@@ -348,6 +348,25 @@ TEST(DiveComputerCore, aDepthThatHardlyChangesOverLostReadingsHidesNoStops) {
     }
 }
 
+TEST(DiveComputerCore, aSensorThatJumpsToTheSurfaceHidesNoStops) {
+    BaseAutoreleasePool pool;
+    for (const double step : {1.0, 10.0, 60.0}) {
+        const auto timeToSurface = [&](bool jumps) {
+            Host host;
+            host.goTo(35, 120);
+            host.goTo(35, 20 * minute);
+            for (int count = 0; count < 3; ++count) {
+                if (jumps)
+                    host.sample(host.time() + step, 0);
+                host.sample(host.time() + (jumps ? 1 : 2) * step, 35);
+            }
+            host.sample(host.time() + 10, 35);
+            return host.read("tts");
+        };
+        EXPECT_GE(timeToSurface(true), timeToSurface(false)) << step;
+    }
+}
+
 TEST(DiveComputerCore, aMountainsAirGivenInMidDiveHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](const char* newSetup) {

@@ -88,11 +88,17 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
 void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     constexpr double longestGap = 60, shallowest = 0.9;              // s, m
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
+    constexpr double instant = 0.001;                                // s
     const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
-    if (!(gap > longestGap) || !(depth >= shallowest) || !(ambientPressure_ > 0))
+    if (!(ambientPressure_ > 0))
         return;
     const bool isHigher = change < 0;
-    const double end = isHigher ? time + change / ascent : lastSampleTime_ + change / fastestDescent;
+    double way = isHigher ? -change / ascent : change / fastestDescent;
+    if (way > gap) // it may be the sensor that has jumped
+        way = instant;
+    else if (!(gap > longestGap && depth >= shallowest))
+        return;
+    const double end = isHigher ? time - way : lastSampleTime_ + way;
     if (!(end > lastSampleTime_ && end < time)) // also when the way is so short that it takes no time
         return;
     if (isHigher)

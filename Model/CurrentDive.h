@@ -35,7 +35,7 @@ public:
     void addSample(double depth, double ambientPressure, double time, double temperature, Stops stops);
     // For a computer on the diver's arm, before each addSample. Nobody knows where he was while readings were
     // missing: after more than a minute without one he counts as having stayed at the deeper end as long as
-    // he could.
+    // he could. So does who has gone faster than divers should, since a sensor may jump to 0 m and back.
     void bridgeGap(double depth, double ambientPressure, double time);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();

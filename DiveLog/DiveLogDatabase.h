@@ -84,8 +84,8 @@ public:
     // Summaries (LogEntry::listSummary) of the dives that hold the text, whatever its case and accents. The
     // filters: "from" and "to" (start), "min_depth" and "max_depth", "tags" and "modes" (any of them),
     // "computer" and "photos" (whether there are some), and "sort": "date", "duration", "depth", "coldest",
-    // "warmest" or "deco".
-    NN<BaseArray> search(const PN<BaseString>& text, int64_t offset, int64_t limit,
+    // "warmest" or "deco". Null when the log can't be read.
+    PN<BaseArray> search(const PN<BaseString>& text, int64_t offset, int64_t limit,
                          const PN<BaseDictionary>& filters = nullptr) const;
     // "dives", "total_time", "years", "sites", "average_max_depth", "deepest", "longest" and "coldest".
     NN<BaseDictionary> statistics() const;

@@ -51,7 +51,7 @@ PN<BaseString> textsForFilter(const PN<BaseDictionary>& filters, KeyRef key,
 }
 } // namespace
 
-NN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset, int64_t limit,
+PN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset, int64_t limit,
                                       const PN<BaseDictionary>& filters) const {
     const auto summaries = makeObject<BaseArray>();
     if (text && !isWhole(text.nonNull()))
@@ -99,8 +99,9 @@ NN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset
     // A dive in a damaged part of the file ends the query. One by one the others are found, the latest first.
     summaries->removeAllObjects();
     std::vector<int64_t> ids;
-    SQLWrapper::executeQuery(connection_, "SELECT id FROM dives ORDER BY start DESC"_S,
-                             [&](int64_t id) { ids.push_back(id); });
+    if (!SQLWrapper::executeQuery(connection_, "SELECT id FROM dives ORDER BY start DESC"_S,
+                                  [&](int64_t id) { ids.push_back(id); }))
+        return nullptr;
     for (const int64_t id : ids) {
         if (BaseArray::count(summaries) >= limit)
             break;

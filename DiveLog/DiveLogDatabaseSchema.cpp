@@ -19,16 +19,16 @@ constexpr char creation[] =
     "utc_offset REAL, duration REAL, max_depth REAL, water_temperature REAL, fingerprint TEXT, "
     "computer_serial TEXT, site TEXT, place TEXT, latitude REAL, longitude REAL, "
     "dirty INTEGER NOT NULL DEFAULT 1, bottom_temperature REAL, deco_duration REAL, mode TEXT, tags TEXT, "
-    "photo_count INTEGER, has_computer INTEGER, search_text TEXT, summary TEXT, representation TEXT);"
-    "CREATE INDEX dives_start_idx ON dives(start)";
+    "photo_count INTEGER, has_computer INTEGER, search_text TEXT, summary TEXT, representation TEXT)";
 
-// What came after version 1, by its name in the schema.
+// What came after version 1, and all indexes, by their names in the schema.
 struct Addition {
     int64_t version;
     const char* name;
     const char* statement;
 };
 constexpr Addition additions[] = {
+    {2, "dives_start_idx", "CREATE INDEX dives_start_idx ON dives(start)"},
     {2, "dives.fingerprint", "ALTER TABLE dives ADD COLUMN fingerprint TEXT"},
     {2, "dives.computer_serial", "ALTER TABLE dives ADD COLUMN computer_serial TEXT"},
     {2, "dives_fingerprint_idx", "CREATE INDEX dives_fingerprint_idx ON dives(fingerprint)"},
@@ -57,6 +57,31 @@ std::optional<Names> schemaNames(const NN<SQLWrapper>& database) {
         "SELECT name FROM sqlite_master UNION ALL SELECT 'dives.' || name FROM pragma_table_info('dives')"_S,
         [&](const NN<BaseString>& name) { names.emplace(name->text()); });
     return isRead ? std::optional(names) : std::nullopt;
+}
+
+// While an index can't be read, lists lack dives and none can be saved. SQLite can't drop it either; but once
+// the schema has forgotten it, the upgrade makes it anew. Answers whether the schema has changed.
+bool forgetDamagedIndexes(const NN<SQLWrapper>& database, const Names& names) {
+    bool hasChanged = false;
+    for (const Addition& addition : additions) {
+        const std::string_view statement = addition.statement;
+        if (!statement.starts_with("CREATE INDEX") || !names.contains(addition.name))
+            continue;
+        const size_t condition = std::min(statement.find(" WHERE "), statement.size());
+        int64_t sum = 0;
+        if (SQLWrapper::lookUp(database,
+                               BaseString::stringWithFormat("SELECT sum(id) FROM dives INDEXED BY %s%s",
+                                                            addition.name, addition.statement + condition),
+                               &sum) != SQLWrapper::Answer::Failed)
+            continue;
+        DebugManager::log(LogLevel::Warning, "The index %s of the dive log is damaged", addition.name);
+        SQLWrapper::executeQuery(database, "PRAGMA writable_schema=ON"_S);
+        hasChanged |=
+            SQLWrapper::executeQuery(database, "DELETE FROM sqlite_master WHERE type='index' AND name=?"_S,
+                                     BaseString::stringWithBytes(addition.name));
+        SQLWrapper::executeQuery(database, "PRAGMA writable_schema=RESET"_S);
+    }
+    return hasChanged;
 }
 
 bool isComplete(const Names& names, int64_t version) {
@@ -108,7 +133,9 @@ bool DiveLogDatabase::migrate(const NN<SQLWrapper>& database) {
                           "The dive log was written by a newer version (%u), used as it is", version);
         return true;
     }
-    const std::optional<Names> names = schemaNames(database);
+    std::optional<Names> names = schemaNames(database);
+    if (names && forgetDamagedIndexes(database, *names))
+        names = schemaNames(database);
     for (const int64_t target : {2, 3, 5}) {
         if (names && version >= target && isComplete(*names, target))
             continue;

@@ -50,6 +50,8 @@ constexpr char version1[] = R"(
             || '"photos":[{"uuid":"p","file":"p.jpg"}],"bottom_temperature":8,"computer":{"serial":"S"}}'),
         ('bad', 8, 6000, 20, '{"uuid":');)";
 
+constexpr size_t pageSize = 4096; // of SQLite
+
 constexpr char derivedColumns[] =
     "SELECT mode || tags || photo_count || has_computer || bottom_temperature FROM dives WHERE uuid='old'";
 } // namespace
@@ -312,7 +314,7 @@ TEST_F(DiveLogDatabaseTest, searches) {
     };
     for (const auto& [text, filters, uuids] : cases) {
         std::string found;
-        const NN<BaseArray> summaries =
+        const PN<BaseArray> summaries =
             log->search(BaseString::stringWithText(text), 0, 100, parsed(filters));
         for (const Owned<BaseDictionary>& summary : BaseArray::dictionaries(summaries))
             found += BaseDictionary::stringForKey(summary, "uuid")->text();
@@ -373,7 +375,6 @@ TEST_F(DiveLogDatabaseTest, aDamagedPageCostsItsDivesOnly) {
     }
     // The one that holds the dive in the middle.
     const std::string file = read("log.sqlite");
-    constexpr size_t pageSize = 4096;
     const size_t page = file.find(R"("uuid":"15")") / pageSize * pageSize;
     write("log.sqlite", file.substr(0, page) + std::string(pageSize, '\0') + file.substr(page + pageSize));
     const NN<DiveLogDatabase> log = openLog();
@@ -383,10 +384,40 @@ TEST_F(DiveLogDatabaseTest, aDamagedPageCostsItsDivesOnly) {
     EXPECT_GE(count, diveCount - 4);
     EXPECT_LT(count, diveCount);
     EXPECT_EQ(BaseArray::count(log->search(nullptr, 0, 100)), count);
-    const NN<BaseArray> second = log->search(nullptr, 1, 2);
+    const PN<BaseArray> second = log->search(nullptr, 1, 2);
     EXPECT_EQ(BaseArray::count(second), 2);
     EXPECT_EQ(BaseDictionary::doubleForKey(asBaseDictionary(BaseArray::objectAtIndex(second, 0)), "start"),
               1000 + diveCount - 2);
+}
+
+TEST_F(DiveLogDatabaseTest, aDamagedIndexIsMadeAnew) {
+    for (const char* index :
+         {"dives_start_idx", "dives_fingerprint_idx", "dives_number_idx", "dives_dirty_idx"}) {
+        SCOPED_TRACE(index);
+        std::filesystem::remove(folder_ / "log.sqlite");
+        openLog()->saveEntry(diveAt("a", 1000));
+        const std::string query =
+            std::string("SELECT rootpage FROM sqlite_master WHERE name='") + index + "'";
+        const size_t page = (std::stoul(stored(query.c_str())) - 1) * pageSize;
+        const auto damage = [&] {
+            write("log.sqlite", read("log.sqlite").replace(page, pageSize, pageSize, '\0'));
+        };
+        {
+            const NN<DiveLogDatabase> log = openLog();
+            damage();
+            stored("UPDATE metadata SET creation_time=1"); // so that the connection reads the file again
+            if (index == std::string_view("dives_start_idx")) {
+                EXPECT_FALSE(log->search(nullptr, 0, 100)); // rather than an empty list
+            }
+        }
+        const NN<DiveLogDatabase> log = openLog();
+        EXPECT_EQ(BaseArray::count(log->search(nullptr, 0, 100)), 1);
+        EXPECT_TRUE(log->saveEntry(diveAt("b", 2000)));
+        EXPECT_EQ(log->nextNumber(), 3);
+        const LogCapture capture;
+        openLog();
+        EXPECT_EQ(capture.text(), "");
+    }
 }
 
 TEST_F(DiveLogDatabaseTest, photoFilesGoOnceNoDiveShowsThem) {

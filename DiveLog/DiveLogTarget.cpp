@@ -36,11 +36,13 @@ void list(const Log& log, ApiHandlerContext& context) {
     const auto number = [&](KeyRef key, int64_t defaultValue) {
         return std::max<int64_t>(0, BaseDictionary::int64ForKey(context.parameters, key, defaultValue));
     };
+    const PN<BaseArray> dives =
+        log->search(text(context, "search"), number("offset", 0), number("limit", 100),
+                    BaseDictionary::dictionaryForKey(context.parameters, "filters"));
+    if (!dives)
+        return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
     context.answer->setObjectsForKeys(
-        {{"dives", log->search(text(context, "search"), number("offset", 0), number("limit", 100),
-                               BaseDictionary::dictionaryForKey(context.parameters, "filters"))},
-         {"count", log->count()},
-         {"next_number", log->nextNumber()}});
+        {{"dives", dives}, {"count", log->count()}, {"next_number", log->nextNumber()}});
 }
 
 void getStatistics(const Log& log, ApiHandlerContext& context) {

@@ -102,7 +102,9 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         const auto writeDives = [&](WritePiece write) { return format->write(dives, write); };
         const bool isWritten =
             format->write ? writeFile(path, writeDives) : exportDiveLogArchive(dives, log, path);
-        return isWritten ? PN<BaseString>(path) : nullptr;
+        // An empty file must not pass for a log that can't be read.
+        const bool hasDives = count || uuids || log->count() == 0;
+        return isWritten && hasDives ? PN<BaseString>(path) : nullptr;
     });
 }
 

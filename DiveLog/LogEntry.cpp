@@ -226,10 +226,12 @@ void LogEntry::dropInvalidValues() {
         return timeOf(sample) < 0 || !isInRange(sample, sampleDepth);
     });
     std::ranges::stable_sort(samples, {}, timeOf);
-    const auto sorted = makeObject<BaseArray>(static_cast<uint32_t>(samples.size()));
-    for (const Owned<BaseDictionary>& sample : samples)
-        sorted->addObject(sample);
-    dictionary_->setObjectForKey(sorted, "samples");
+    if (BaseDictionary::arrayForKey(dictionary_, "samples")) {
+        const auto sorted = makeObject<BaseArray>(static_cast<uint32_t>(samples.size()));
+        for (const Owned<BaseDictionary>& sample : samples)
+            sorted->addObject(sample);
+        dictionary_->setObjectForKey(sorted, "samples");
+    }
 }
 
 NN<BaseString> LogEntry::searchText() const {

@@ -92,9 +92,9 @@ TEST(LogEntryTest, canDoWithoutOddReadings) {
          R"({"max_depth":9,"samples":[{"t":9},{"gas":1,"t":9}])"},
         {R"("duration": -1, "max_depth": 20, "average_depth": 21, "entry": {"latitude": 5, "longitude": 181},
              "exit": {"latitude": 5, "longitude": 6})",
-         R"({"exit":{"latitude":5,"longitude":6},"max_depth":20,"samples":[])"},
+         R"({"exit":{"latitude":5,"longitude":6},"max_depth":20)"},
         {R"("cylinders": [{"oxygen": 0.3, "end_pressure": 401}, {"oxygen": 0.5, "helium": 0.6, "role": "deco"}])",
-         R"({"cylinders":[{"oxygen":0.3},{"role":"deco"}],"samples":[])"},
+         R"({"cylinders":[{"oxygen":0.3},{"role":"deco"}])"},
         // The clock was set back by 15 s.
         {R"("samples": [{"t": 0, "depth": -0.1}, {"t": 10}, {"t": 20, "depth": 9}, {"t": 15}, {"t": 25}, {}])",
          R"({"samples":[{"t":10},{"t":15},{"depth":9,"t":20},{"t":25}])"},

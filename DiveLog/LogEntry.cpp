@@ -37,6 +37,11 @@ constexpr Range cylinderRanges[] = {
 };
 constexpr Range sampleDepth = {"depth", 0, 400};
 
+// Up to the depth that the dive itself tells, not that of its samples: other devices go by it, too.
+Range averageDepthRange(const NN<BaseDictionary>& dive) {
+    return {"average_depth", 0, numberOrTextIn(dive, "max_depth", 0)};
+}
+
 // Values that are no numbers aren't looked at.
 bool isInRange(const PN<BaseDictionary>& dictionary, const Range& range) {
     const PN<BaseNumber> number = asBaseNumber(BaseDictionary::objectForKey(dictionary, range.key));
@@ -150,7 +155,13 @@ double LogEntry::duration() const {
 }
 
 double LogEntry::maxDepth() const {
-    return numberOrTextIn(dictionary_, "max_depth", 0);
+    const double depth = numberOrTextIn(dictionary_, "max_depth", NAN);
+    if (!std::isnan(depth))
+        return depth;
+    double deepest = 0;
+    for (const Owned<BaseDictionary>& sample : BaseDictionary::dictionariesForKey(dictionary_, "samples"))
+        deepest = std::fmax(deepest, numberOrTextIn(sample, "depth", 0));
+    return deepest;
 }
 
 double LogEntry::modified() const {
@@ -182,7 +193,7 @@ NN<BaseDictionary> LogEntry::validate() const {
         if (const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dictionary_, key))
             validateParts(position.nonNull(), positionRanges, key, messages);
     if (!BaseDictionary::objectForKey(messages, "max_depth") &&
-        !isInRange(dictionary_, {"average_depth", 0, maxDepth()}))
+        !isInRange(dictionary_, averageDepthRange(dictionary_)))
         messages->setObjectForKey(
             numberOrTextIn(dictionary_, "average_depth", 0) > 0 ? "deeper_than_maximum"_S : "out_of_range"_S,
             "average_depth");
@@ -206,7 +217,7 @@ void LogEntry::dropInvalidValues() {
                 part->removeObjectForKey(range.key);
     };
     drop(dictionary_, ranges);
-    const Range averageDepth[] = {{"average_depth", 0, maxDepth()}};
+    const Range averageDepth[] = {averageDepthRange(dictionary_)};
     drop(dictionary_, averageDepth);
     for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
         if (const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dictionary_, key);

@@ -61,7 +61,7 @@ public:
     NN<BaseString> site() const;
     double start() const;
     double duration() const;
-    double maxDepth() const;
+    double maxDepth() const; // that of the samples when the dive doesn't tell
     double modified() const;
     NN<BaseArray> photos() const; // the dive's own; an empty one when it has none
 

@@ -150,6 +150,16 @@ TEST_F(DiveLogExchange, anOddValueCostsNoDive) {
     EXPECT_EQ(stored("SELECT max_depth FROM dives ORDER BY start"), "10.0 0.0 ");
 }
 
+TEST_F(DiveLogExchange, knowsADiveWhoseDepthOnlyItsSamplesTell) {
+    const NN<DiveLogDatabase> log = openLog();
+    log->saveEntry(diveAt("a", 1e9, R"("samples": [{"t": 0, "depth": 9}, {"t": 60, "depth": 12.5}])"));
+    EXPECT_EQ(stored("SELECT max_depth FROM dives"), "12.5 ");
+    for (const char* format : {"uddf", "subsurface"}) {
+        write("file", contents(exportFile(log, format)));
+        EXPECT_EQ(importFile(log, "file"), "0 0 1") << format;
+    }
+}
+
 // "skipped" would stand for dives that are there already.
 TEST_F(DiveLogExchange, saysThatTheLogCannotBeWritten) {
     const LogCapture messages;

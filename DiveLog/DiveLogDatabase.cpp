@@ -105,8 +105,8 @@ bool DiveLogDatabase::forgetDeletion(const NN<LogEntry>& entry) const {
         connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, entry->uuid(), &deleted);
     if (answer != Answer::Found)
         return answer == Answer::NoRow;
-    if (entry->modified() <= deleted)
-        entry->setModified(deleted + 1);
+    constexpr double step = 2; // s, as for every change (LogEntry::markChanged)
+    entry->setModified(std::max(entry->modified(), deleted + step));
     return SQLWrapper::executeQuery(connection_, "DELETE FROM tombstones WHERE uuid=?"_S, entry->uuid());
 }
 

@@ -190,7 +190,7 @@ TEST_F(DiveLogDatabaseTest, deletionsAndLaterVersionsAreInOrder) {
     EXPECT_EQ(stored("SELECT CAST(deleted AS INTEGER) FROM tombstones"),
               std::to_string(static_cast<int64_t>(future)) + " ");
     ASSERT_TRUE(log->saveEntry(entry));
-    EXPECT_EQ(entry->modified(), future + 1);
+    EXPECT_EQ(entry->modified(), future + 2);
     EXPECT_EQ(stored("SELECT uuid FROM tombstones"), "");
     EXPECT_TRUE(log->deleteEntry("a"_S, DiveLogDatabase::Origin::Store));
     EXPECT_EQ(stored("SELECT uuid FROM tombstones"), "");

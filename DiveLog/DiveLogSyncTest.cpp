@@ -199,7 +199,7 @@ TEST_F(DiveLogSyncTest, aDiveThatTheDiverBringsBackIsLaterThanAnyDeletion) {
     EXPECT_EQ(stored("SELECT DISTINCT CAST(deleted AS INTEGER) FROM tombstones"), "4000000000 ");
     for (const char* uuid : {"a", "b", "c"}) { // from an archive
         save(uuid, R"("modified": 5)");
-        EXPECT_EQ(log_->entryByUuid(BaseString::stringWithBytes(uuid))->modified(), 4000000001);
+        EXPECT_EQ(log_->entryByUuid(BaseString::stringWithBytes(uuid))->modified(), 4000000002);
     }
 }
 

@@ -24,8 +24,10 @@ CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
         const double interval = std::max(0.0, start - previousDive->getEnd());
         cnsStart_ = OxygenExposureComputer::cnsAfterSurfaceInterval(previousDive->getCNSEnd(), interval);
         tissues_ = copyOf(*previousDive->getTissues());
+        // He may have come to a mountain lake from the sea, while the air of a fine day holds more.
+        const double restPressure = std::max(standardAtmosphere, diveParameters->getPressureAtSeaLevel());
         TissueGroup::loadAllTissues(tissues_,
-                                    {.ambientPressure = standardAtmosphere,
+                                    {.ambientPressure = restPressure,
                                      .nitrogenFraction = airNitrogenFraction,
                                      .heliumFraction = 0,
                                      .duration = interval},

@@ -58,6 +58,19 @@ double highestLoading(const LoggedDive& dive) {
 }
 } // namespace
 
+TEST(CurrentDive, aRestedDiverHoldsTheGasOfTheDensestAirThatHeMayHaveBreathed) {
+    BaseAutoreleasePool pool;
+    constexpr double longAgo = 1e9, waterVapor = 4930;
+    for (const double pressure : {70000.0, standardAtmosphere, 105000.0}) {
+        const auto parameters = makeObject<DiveParameters>();
+        parameters->setPressureAtSeaLevel(pressure);
+        const auto dive = makeObject<CurrentDive>(longAgo, makeObject<LoggedDive>(),
+                                                  makeObject<ComputationParameters>(), parameters);
+        const double air = std::max(pressure, standardAtmosphere) - waterVapor;
+        EXPECT_NEAR(highestLoading(*dive), air * airNitrogenFraction, 1) << pressure;
+    }
+}
+
 TEST(CurrentDive, theLoopIsDivedUpOnTheLoop) {
     BaseAutoreleasePool pool;
     const auto minutesUp = [](DiveMode mode) {

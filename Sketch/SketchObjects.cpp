@@ -245,11 +245,10 @@ void SketchScene::renderObjects() {
 
 double SketchScene::depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
                                        const DrawKey& key) const {
-    SolidPlace line{.footprint = {{from.x, from.y}, {to.x, to.y}},
-                    .box = boxOf(projectPoint(from)),
-                    .foot = std::min(from.z, to.z),
-                    .key = key};
-    line.box.include(boxOf(projectPoint(to)));
+    SolidPlace line{
+        .footprint = {{from.x, from.y}, {to.x, to.y}}, .foot = std::min(from.z, to.z), .key = key};
+    for (const ScenePoint& end : {from, to})
+        line.box.include(boxOf(projectPoint(end)));
     double depth = key.depth;
     objectIndex_.forEachOverlapping(line.box, [&](size_t i) {
         const SolidPlace& object = objectPlaces_[i];

@@ -1,3 +1,4 @@
+#include "Sketch/OpenRegion.h"
 #include "Sketch/PolygonClipping.h"
 #include "Sketch/SketchScene.h"
 
@@ -8,90 +9,30 @@ PlanRings frameRings(const SketchContent& content) {
     return {{{0, 0}, {content.width, 0}, {content.width, content.height}, {0, content.height}}};
 }
 
-struct PlanBox {
-    PlanPoint lowest{INFINITY, INFINITY};
-    PlanPoint highest{-INFINITY, -INFINITY};
+// How often the edges of a closed ring cross each other, but no more than a maximum.
+size_t countSelfCrossings(const PlanPoints& ring, size_t maximum) {
+    struct Edge {
+        PlanPoint low;
+        PlanPoint high;
 
-    explicit PlanBox(const PlanRings& rings) {
-        for (const PlanPoints& ring : rings)
-            for (const PlanPoint& point : ring) {
-                lowest = {std::min(lowest.x, point.x), std::min(lowest.y, point.y)};
-                highest = {std::max(highest.x, point.x), std::max(highest.y, point.y)};
-            }
-    }
-    bool overlaps(const PlanBox& other) const {
-        return lowest.x <= other.highest.x && other.lowest.x <= highest.x && lowest.y <= other.highest.y &&
-               other.lowest.y <= highest.y;
-    }
-};
-
-void swapAxes(PlanPoints& ring) {
-    for (PlanPoint& point : ring)
-        std::swap(point.x, point.y);
-}
-
-// What of a region lies in a box, and a little around it.
-PlanRings cutToBox(const PlanRings& region, const PlanBox& box) {
-    constexpr double margin = 1;
-    PlanRings result;
-    for (const PlanPoints& ring : region) {
-        PlanPoints part = clipRingToLevel(ring, box.lowest.y - margin, KeepSide::Above);
-        part = clipRingToLevel(part, box.highest.y + margin, KeepSide::Below);
-        swapAxes(part);
-        part = clipRingToLevel(part, box.lowest.x - margin, KeepSide::Above);
-        part = clipRingToLevel(part, box.highest.x + margin, KeepSide::Below);
-        swapAxes(part);
-        if (part.size() > 2)
-            result.push_back(std::move(part));
-    }
-    return result;
-}
-
-// The region that some areas cover, as a few unions, each with at least twice the points of the next: a
-// smaller one joins its neighbour, as a binary counter carries. So a new area costs what lies near it, not
-// all of them.
-class CoveredRegion {
-public:
-    // What of the region isn't covered yet. The time depends on what lies near it.
-    PlanRings uncoveredPartOf(PlanRings region) const {
-        bool isClipped = false;
-        for (const Union& covered : unions_) {
-            const PlanBox box(region);
-            if (!covered.box.overlaps(box))
-                continue;
-            const PlanRings near = cutToBox(covered.region, box);
-            if (near.empty())
-                continue;
-            region = differenceOfRegions(region, near);
-            if (region.empty())
-                return region;
-            isClipped = true;
+        bool parts(const Edge& other) const { return sideOf(other.low) * sideOf(other.high) < 0; }
+        double sideOf(const PlanPoint& point) const {
+            return (high.x - low.x) * (point.y - low.y) - (high.y - low.y) * (point.x - low.x);
         }
-        return isClipped ? region : unionOfRegions(region, {});
-    }
-
-    void add(PlanRings region) {
-        unions_.emplace_back(std::move(region));
-        while (unions_.size() > 1 && unions_.end()[-2].pointCount < 2 * unions_.back().pointCount) {
-            const Union last = std::move(unions_.back());
-            unions_.pop_back();
-            unions_.back() = Union(unionOfRegions(unions_.back().region, last.region));
-        }
-    }
-
-private:
-    struct Union {
-        explicit Union(PlanRings rings) : region(std::move(rings)), box(region) {
-            for (const PlanPoints& ring : region)
-                pointCount += ring.size();
-        }
-
-        PlanRings region;
-        PlanBox box;
-        size_t pointCount = 0;
     };
-    std::vector<Union> unions_;
-};
+    std::vector<Edge> edges;
+    for (size_t i = 0; i < ring.size(); ++i) {
+        const PlanPoint &from = ring[i], &to = ring[i + 1 < ring.size() ? i + 1 : 0];
+        edges.push_back(from.y < to.y ? Edge{from, to} : Edge{to, from});
+    }
+    std::ranges::sort(edges, {}, [](const Edge& edge) { return edge.low.y; });
+    size_t count = 0;
+    for (auto edge = edges.begin(); edge != edges.end(); ++edge)
+        for (auto other = edge + 1; other != edges.end() && other->low.y < edge->high.y; ++other)
+            if (edge->parts(*other) && other->parts(*edge) && ++count == maximum)
+                return count;
+    return count;
+}
 
 // The cells of a relief that look alike.
 struct CellKind {
@@ -245,28 +186,27 @@ void SketchScene::buildDepthBands() {
 }
 
 void SketchScene::buildAreaBands() {
-    const auto isInFrame = [this](const BoundedPolygon& outline) {
-        return outline.lowest().x >= 0 && outline.lowest().y >= 0 && outline.highest().x <= content_.width &&
-               outline.highest().y <= content_.height;
-    };
-    const PlanRings frame = frameRings(content_);
-    CoveredRegion covered;
+    OpenRegion open(frameRings(content_));
+    size_t ringCount = 0, crossings = 0;
     // From the topmost area down: each shows what those above it leave.
     for (auto area = content_.depthAreas.rbegin(); area != content_.depthAreas.rend(); ++area) {
-        PlanRings region{area->outline.ring()};
-        if (!isInFrame(area->outline))
-            region = intersectionOfRegions(region, frame);
-        PlanRings visible = covered.uncoveredPartOf(region);
+        const PlanPoints& outline = area->outline.ring();
+        // Nobody draws so many, and each costs time.
+        constexpr size_t maximumCrossings = 1'000'000;
+        crossings += countSelfCrossings(outline, maximumCrossings);
+        if (crossings >= maximumCrossings)
+            throw TooManyShapes();
+        PlanRings visible = open.take(unionOfRegions({outline}, {}));
         if (visible.empty())
             continue;
+        checkShapeCount(ringCount += visible.size());
         content_.bands.push_back({.rings = std::move(visible),
                                   .level = -area->depth,
                                   .color = fillStyleColor(area->kind, area->depth, area->style),
                                   .id = area->id,
                                   .kind = area->kind});
-        covered.add(std::move(region));
     }
-    PlanRings openWater = covered.uncoveredPartOf(frame);
+    PlanRings openWater = open.rest();
     if (!openWater.empty())
         content_.bands.push_back({.rings = std::move(openWater),
                                   .level = -content_.bottomDepth,

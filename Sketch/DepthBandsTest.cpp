@@ -21,6 +21,19 @@ double areaOfBands(const SketchScene& scene) {
         sum += areaOf(band.rings);
     return sum;
 }
+
+SketchScene sceneOfAreas(const std::vector<PlanPoints>& areas) {
+    const auto items = makeObject<BaseArray>();
+    for (const PlanPoints& area : areas) {
+        const auto points = makeObject<BaseArray>();
+        for (const PlanPoint& point : area)
+            points->addObject(BaseArray::arrayWithObjects({point.x, point.y}));
+        items->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"type", "area"}, {"depth", BaseArray::count(items) % 12}, {"points", points}}));
+    }
+    const auto sketch = BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"items", items}});
+    return SketchScene(sketch, nullptr, 400, 400, nullptr);
+}
 } // namespace
 
 TEST(DepthBands, showWhatLaterAreasLeave) {
@@ -45,23 +58,49 @@ TEST(DepthBands, fillTheFrame) {
     std::minstd_rand random;
     const auto coordinate = [&random] { return static_cast<double>(random() % 16000) / 100 - 30; };
     for (const int count : {1, 5, 40, 200}) {
-        const auto items = makeObject<BaseArray>();
+        std::vector<PlanPoints> areas(count);
         for (int i = 0; i < count; ++i) {
-            const auto points = makeObject<BaseArray>();
             const double x = coordinate(), y = coordinate(), spread = i % 7 ? 0.2 : 1;
             for (unsigned corner = 3 + random() % 5; corner > 0;
                  --corner) // either way round, and across itself
-                points->addObject(BaseArray::arrayWithObjects(
-                    {x + spread * (coordinate() - 50), y + spread * (coordinate() - 50)}));
-            items->addObject(BaseDictionary::dictionaryWithKeysAndValues(
-                {{"type", "area"}, {"depth", i % 12}, {"points", points}}));
+                areas[i].push_back({x + spread * (coordinate() - 50), y + spread * (coordinate() - 50)});
         }
-        const auto sketch =
-            BaseDictionary::dictionaryWithKeysAndValues({{"theme", "chart"}, {"items", items}});
-        SketchScene scene(sketch, nullptr, 400, 400, nullptr);
+        SketchScene scene = sceneOfAreas(areas);
         scene.buildDepthBands();
         EXPECT_NEAR(areaOfBands(scene), 10000, 0.5) << count;
     }
+}
+
+// Those of large drawings are put together from parts, which must not show.
+TEST(DepthBands, areWholeAmongManyAreas) {
+    std::vector<PlanPoints> areas;
+    for (int i = 0; i < 400; ++i) {
+        const double x = 5 * (i % 20) + 1, y = 5 * (i / 20) + 1;
+        areas.push_back({{x, y}, {x + 2, y + 0.25}, {x + 3, y + 3}, {x + 0.25, y + 2}});
+    }
+    SketchScene scene = sceneOfAreas(areas);
+    scene.buildDepthBands();
+    const std::vector<DepthBand>& bands = scene.content().bands;
+    ASSERT_EQ(bands.size(), 401);
+    EXPECT_EQ(bands[0].rings.size(), 401); // the frame and a hole for each area
+    for (size_t i = 1; i < bands.size(); ++i)
+        EXPECT_EQ(bands[i].rings.size(), 1) << i;
+}
+
+TEST(DepthBands, endWhereNobodyCouldReadThem) {
+    PlanPoints upright{{99, 1}, {1, 1}}, lying;
+    for (double tooth = 1; tooth < 98; tooth += 0.18)
+        upright.insert(upright.end(), {{tooth, 2}, {tooth, 99}, {tooth + 0.09, 99}, {tooth + 0.09, 2}});
+    for (const PlanPoint& point : upright)
+        lying.push_back({point.y, point.x});
+    // In as many pieces as the product of their teeth.
+    EXPECT_THROW(sceneOfAreas({upright, lying}).buildDepthBands(), TooManyShapes);
+
+    std::minstd_rand random;
+    PlanPoints scribble(4000);
+    for (PlanPoint& point : scribble)
+        point = {random() % 1000 / 10.0, random() % 1000 / 10.0};
+    EXPECT_THROW(sceneOfAreas({scribble}).buildDepthBands(), TooManyShapes);
 }
 
 TEST(DepthBands, followARelief) {

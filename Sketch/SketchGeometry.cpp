@@ -86,18 +86,21 @@ PlanPoint meanPoint(const PlanPoints& points) {
     return {sum.x / count, sum.y / count};
 }
 
-PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side) {
+PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side, double PlanPoint::*axis) {
     const auto isInside = [&](const PlanPoint& point) {
-        return side == KeepSide::Above ? point.y >= level : point.y <= level;
+        return side == KeepSide::Above ? point.*axis >= level : point.*axis <= level;
     };
     PlanPoints result;
     for (size_t i = 0; i < ring.size(); ++i) {
         const PlanPoint &from = ring[i], &to = ring[(i + 1) % ring.size()];
         if (isInside(from))
             result.push_back(from);
-        const double rise = to.y - from.y;
-        if (isInside(from) != isInside(to) && std::abs(rise) > 1e-12)
-            result.push_back({from.x + (to.x - from.x) * (level - from.y) / rise, level});
+        const double rise = to.*axis - from.*axis, part = level - from.*axis;
+        if (isInside(from) != isInside(to) && std::abs(rise) > 1e-12) {
+            result.push_back(
+                {from.x + (to.x - from.x) * part / rise, from.y + (to.y - from.y) * part / rise});
+            result.back().*axis = level;
+        }
     }
     return result;
 }

@@ -79,10 +79,11 @@ bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
 PlanPoints convexHull(PlanPoints points);
 PlanPoint meanPoint(const PlanPoints& points); // (0, 0) for none
 
-// The part of a closed ring at or above the level, or at or below it. The level is a y: for faces in
-// (distance, elevation) an elevation.
+// The part of a closed ring at or above the level, or at or below it. The level is a y, for faces in
+// (distance, elevation) an elevation, unless an axis is given.
 enum class KeepSide : uint8_t { Above, Below };
-PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side);
+PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side,
+                           double PlanPoint::*axis = &PlanPoint::y);
 
 // Rounds the corners of a closed ring, each time cutting at most `cut` metres off both ends of an edge.
 // Points on the border of the frame stay where they are.

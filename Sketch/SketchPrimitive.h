@@ -71,6 +71,15 @@ constexpr int32_t decorations = 6;
 enum class SketchShape : uint8_t { Polygon, Polyline, Circle, Text, Image };
 enum class TextAnchor : uint8_t { Middle, Start, End };
 
+// A large site has some 30,000 shapes. Beyond this limit the answer would fill the memory, and a map with
+// parts missing would mislead.
+constexpr size_t maximumShapes = 250'000;
+struct TooManyShapes {};
+inline void checkShapeCount(size_t count) {
+    if (count > maximumShapes)
+        throw TooManyShapes();
+}
+
 // One shape of a drawing, in pixels of the canvas with y downwards.
 struct SketchPrimitive {
     SketchShape shape = SketchShape::Polygon;

@@ -8,11 +8,6 @@
 #include <numeric>
 
 namespace {
-// A large site has some 30,000. Beyond this limit the answer would fill the memory, and a map with parts
-// missing would mislead.
-constexpr size_t maximumPrimitives = 250'000;
-struct TooManyPrimitives {};
-
 constexpr double feetPerMetre = 3.280839895013123;
 
 // FNV-1a
@@ -83,8 +78,7 @@ SketchPrimitive& SketchScene::addPrimitive(SketchPrimitive primitive, const Draw
 }
 
 SketchPrimitive& SketchScene::appendPrimitive(SketchPrimitive primitive) {
-    if (primitives_.size() >= maximumPrimitives)
-        throw TooManyPrimitives();
+    checkShapeCount(primitives_.size() + 1);
     return primitives_.emplace_back(std::move(primitive));
 }
 
@@ -241,9 +235,9 @@ PN<BaseDictionary> renderSketchScene(const NN<BaseDictionary>& sketch, const PN<
                                      double width, double height, const PN<BaseDictionary>& options) {
     try {
         return SketchScene(sketch, view, width, height, options).render();
-    } catch (const TooManyPrimitives&) {
+    } catch (const TooManyShapes&) {
         DebugManager::log(LogLevel::Warning, "A sketch is not drawn: it has more than %u shapes",
-                          static_cast<unsigned>(maximumPrimitives));
+                          static_cast<unsigned>(maximumShapes));
         return nullptr;
     }
 }

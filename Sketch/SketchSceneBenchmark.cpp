@@ -56,6 +56,21 @@ std::vector<PlanPoints> scribbledAreas(int count) {
             point = {200.0 + random() % 600, 200.0 + random() % 600};
     return areas;
 }
+
+// Long and thin, from border to border: each crosses nearly all others.
+std::vector<PlanPoints> crossingAreas(int count) {
+    std::minstd_rand random;
+    const auto place = [&random] { return static_cast<double>(random() % 1000); };
+    std::vector<PlanPoints> areas;
+    for (int i = 0; i < count; ++i) {
+        const double from = place(), to = place();
+        if (i % 2)
+            areas.push_back({{from, 0}, {from + 1, 0}, {to + 1, 1000}, {to, 1000}});
+        else
+            areas.push_back({{0, from}, {1000, to}, {1000, to + 1}, {0, from + 1}});
+    }
+    return areas;
+}
 } // namespace
 
 static void drawReliefFromTheSide(benchmark::State& state) {
@@ -107,6 +122,7 @@ BENCHMARK_CAPTURE(buildBandsOfAreas, scattered, scatteredAreas)
     ->Arg(5000)
     ->Unit(benchmark::kMillisecond);
 BENCHMARK_CAPTURE(buildBandsOfAreas, scribbled, scribbledAreas)->Arg(5000)->Unit(benchmark::kMillisecond);
+BENCHMARK_CAPTURE(buildBandsOfAreas, crossing, crossingAreas)->Arg(500)->Unit(benchmark::kMillisecond);
 
 static void uniteAreasWithBareLibrary(benchmark::State& state) {
     ClipperLib::Paths paths;

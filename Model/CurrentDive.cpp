@@ -91,12 +91,13 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     constexpr double longestGap = 60, shallowest = 0.9;              // s, m
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
     constexpr double instant = 0.001;                                // s
+    constexpr double slack = 1.1; // readings of who keeps to these speeds are never exact
     const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
     if (!(ambientPressure_ > 0))
         return;
     const bool isHigher = change < 0;
     double way = isHigher ? -change / ascent : change / fastestDescent;
-    if (way > gap) // it may be the sensor that has jumped
+    if (way > slack * gap) // it may be the sensor that has jumped
         way = instant;
     else if (!(gap > longestGap && depth >= shallowest))
         return;

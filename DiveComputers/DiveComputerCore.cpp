@@ -23,10 +23,10 @@ NN<BaseDictionary> DiveComputerCore::copyBackingDictionary() const {
 
 void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
     setupDictionary_ = copyOf(*dictionary);
-    const double surfacePressure = setup_.water.surfacePressure;
+    const WaterColumn water = setup_.water;
     setup_ = LiveSetup(setupDictionary_);
-    if (dive_) // the air does not change above a diver, and with less of it he would take up less gas
-        setup_.water.surfacePressure = surfacePressure;
+    if (dive_) // neither air nor water change above a diver, and with less of them he would take up less gas
+        setup_.water = water;
     if (!dive_) {
         gasIndex_ = setup_.startGas;
         setPoint_ = setup_.startSetPoint;

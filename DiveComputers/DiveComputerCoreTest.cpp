@@ -367,18 +367,19 @@ TEST(DiveComputerCore, aSensorThatJumpsToTheSurfaceHidesNoStops) {
     }
 }
 
-TEST(DiveComputerCore, aMountainsAirGivenInMidDiveHidesNoStops) {
+TEST(DiveComputerCore, aMountainLakeGivenInMidDiveHidesNoStops) {
     BaseAutoreleasePool pool;
-    const auto timeToSurface = [](const char* newSetup) {
+    const auto tissuesAfter = [](const char* newSetup) {
         Host host("{}");
         host.goTo(40, 5 * minute);
         host->setup(parsed(newSetup));
         host.goTo(40, 10 * minute);
         host.restart();
         host.goTo(40, 10 * minute);
-        return host.read("tts");
+        const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->saveState(), "dive");
+        return json(BaseDictionary::objectForKey(dive, "tissues_at_end"));
     };
-    EXPECT_EQ(timeToSurface(R"({"surface_pressure": 0.5})"), timeToSurface("{}"));
+    EXPECT_EQ(tissuesAfter(R"({"surface_pressure": 0.5, "water": "FRESH"})"), tissuesAfter("{}"));
 }
 
 TEST(DiveComputerCore, aDiveWithoutReadingsOvernightIsOver) {

@@ -40,7 +40,7 @@ void DiveComputerCore::finishDive(double end) {
 
     dive_ = nullptr;
     diveSetup_ = nullptr;
-    setup_.water.surfacePressure = LiveSetup(setupDictionary_).water.surfacePressure; // one given in the dive
+    setup_.water = LiveSetup(setupDictionary_).water; // one given in the dive
     alarms_.clear();
     logSamples_ = makeObject<BaseArray>();
     isOnLoop_ = setup_.isClosedCircuit;

@@ -168,7 +168,7 @@ void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<Ba
         return;
     }
     dive_ = std::move(dive);
-    setup_.water.surfacePressure = setup.water.surfacePressure;
+    setup_.water = setup.water;
     applySetup();
     dive_->refresh();
 }

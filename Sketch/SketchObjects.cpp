@@ -46,8 +46,6 @@ struct Hiding {
     bool bySecond = false;
 };
 Hiding hidingBetween(const SolidPlace& first, const SolidPlace& second, const SketchCamera& camera) {
-    if (first.key.sublayer != second.key.sublayer)
-        return {};
     const int placeOfSecond = placeBeside(first.footprint, second.footprint, camera);
     const int placeOfFirst = placeBeside(second.footprint, first.footprint, camera);
     if (placeOfSecond == 0 && placeOfFirst == 0)
@@ -64,6 +62,25 @@ CanvasBox boxOf(const ScreenPoint& point) {
 constexpr double lineLead = 1e-6;
 constexpr double objectLead = 2 * lineLead;
 
+// What of a face lies in a slice. Cuts through it have exactly the slice's elevations.
+ScenePoints partOfFace(const ScenePoints& face, const LevelSlice& slice) {
+    ScenePoints part = face;
+    for (const auto& [level, upwards] : {std::pair(slice.lower, 1), std::pair(slice.upper, -1)}) {
+        const ScenePoints whole = std::exchange(part, {});
+        for (size_t i = 0; i < whole.size(); ++i) {
+            const ScenePoint &from = whole[i], &to = whole[(i + 1) % whole.size()];
+            const double fromHeight = (from.z - level) * upwards, toHeight = (to.z - level) * upwards;
+            if (fromHeight >= 0)
+                part.push_back(from);
+            if ((fromHeight >= 0) != (toHeight >= 0)) {
+                part.push_back(lerpPoint3(from, to, fromHeight / (fromHeight - toHeight)));
+                part.back().z = level;
+            }
+        }
+    }
+    return part;
+}
+
 class ObjectPainter {
 public:
     ObjectPainter(SketchScene& scene, const SketchObject& object)
@@ -73,36 +90,84 @@ public:
             for (const ScenePoint& point : face.points) {
                 points_.push_back(point);
                 plan.push_back({point.x, point.y});
-                place_.box.include(boxOf(scene.projectPoint(point)));
+                lowest_ = std::min(lowest_, point.z);
+                highest_ = std::max(highest_, point.z);
             }
         if (points_.empty())
             return;
-        place_.footprint = convexHull(std::move(plan));
-        place_.foot = -object.depth;
-        place_.middle = object.height / 2 - object.depth;
+        footprint_ = convexHull(std::move(plan));
         visible_ = visibleFaces();
         if (scene.options().isIso() && scene.options().theme == SketchTheme::Illustrated)
             shadow_ = shadowOnGround();
-        place_.key = drawKey();
     }
 
     bool isVisible() const { return !visible_.empty(); }
-    const SolidPlace& place() const { return place_; }
 
+    // In space it is drawn in a part for each depth band that it reaches through, or the terrace behind it
+    // would cover its top.
+    std::vector<LevelSlice> slices() const {
+        std::vector<LevelSlice> slices;
+        for (const LevelSlice& slice : scene_.levelSlices(lowest_, highest_))
+            if (!slices.empty() && slices.back().sublayer == slice.sublayer) // from below all bands
+                slices.back().upper = slice.upper;
+            else
+                slices.push_back(slice);
+        if (slices.empty()) // it is flat
+            slices.push_back({lowest_, highest_, scene_.levelIndex(lowest_)});
+        return slices;
+    }
+
+    SolidPlace place() const {
+        SolidPlace place;
+        place.footprint = footprint_;
+        for (const ScenePoint& point : points_)
+            place.box.include(boxOf(scene_.projectPoint(point)));
+        place.foot = lowest_;
+        place.middle = (lowest_ + highest_) / 2;
+        for (const LevelSlice& slice : slices())
+            place.keys.push_back({.layer = SketchLayer::site,
+                                  .sublayer = slice.sublayer,
+                                  .order = 1,
+                                  .depth = depthAt(slice.lower)});
+        return place;
+    }
+
+    void paintInPlan() const {
+        const DrawKey key{.layer = SketchLayer::site,
+                          .sublayer = scene_.sublayerAboveBands(),
+                          .order = 1,
+                          .depth = object_.depth - object_.height};
+        paint({lowest_, highest_, key.sublayer}, key);
+    }
+
+    void paintInSpace(const std::vector<DrawKey>& keys) const {
+        const std::vector<LevelSlice> parts = slices();
+        for (size_t i = 0; i < parts.size(); ++i)
+            paint(parts[i], keys[i]);
+    }
+
+private:
     // One key for all shapes keeps them in the order in which they are added.
-    void paint(const DrawKey& key) const {
-        if (shadow_.size() > 2) {
+    void paint(const LevelSlice& slice, const DrawKey& key) const {
+        if (shadow_.size() > 2 && slice.lower == lowest_) {
             SketchPrimitive shape =
                 makePolygonPrimitive({scene_.projectPoints(shadow_)}, SketchColors::shadow);
             shape.opacity = 0.22;
             scene_.addPrimitive(std::move(shape), key);
         }
-        for (const VisibleFace& item : visible_)
-            scene_.addFace(item.face->points, item.color, scaleColor(item.color, 0.7), 0.6, key).item =
-                object_.id;
+        for (const VisibleFace& item : visible_) {
+            const ScenePoints part = partOfFace(item.face->points, slice);
+            if (part.size() < 3)
+                continue;
+            const bool isWhole = std::ranges::all_of(item.face->points, [&](const ScenePoint& point) {
+                return slice.lower <= point.z && point.z <= slice.upper;
+            });
+            // A line around the parts of a face would show where it was cut.
+            scene_.addFace(part, item.color, isWhole ? scaleColor(item.color, 0.7) : item.color, 0.6, key)
+                .item = object_.id;
+        }
     }
 
-private:
     // Those that look towards the viewer, the farthest first.
     std::vector<VisibleFace> visibleFaces() const {
         const SketchCamera& camera = scene_.camera();
@@ -140,30 +205,22 @@ private:
         return ScenePoint{normal.x / length, normal.y / length, normal.z / length};
     }
 
-    DrawKey drawKey() const {
-        DrawKey key{.layer = SketchLayer::site, .order = 1};
-        if (scene_.options().isPlan()) {
-            key.sublayer = scene_.sublayerAboveBands();
-            key.depth = object_.depth - object_.height;
-            return key;
-        }
-        const ScenePoint anchor{object_.point.x, object_.point.y, -object_.depth};
-        key.sublayer = scene_.levelIndex(anchor.z);
-        key.depth = scene_.viewDepth(anchor);
-        // Or the terrace behind its nearer end would cover that end, and so would a relief the shadow.
-        for (const ScenePoint& point : points_)
-            key.depth = std::min(key.depth, scene_.viewDepth({point.x, point.y, anchor.z}));
+    // At the nearer end, or the terrace behind it would cover that end, and so would a relief the shadow.
+    double depthAt(double elevation) const {
+        double depth = INFINITY;
+        for (const PlanPoint& point : footprint_)
+            depth = std::min(depth, scene_.viewDepth({point.x, point.y, elevation}));
         if (scene_.content().hasSeabed())
             for (const ScenePoint& point : shadow_)
-                key.depth = std::min(key.depth, scene_.viewDepth(point));
-        return key;
+                depth = std::min(depth, scene_.viewDepth(point));
+        return depth;
     }
 
     // Away from the light.
     ScenePoints shadowOnGround() const {
         const double offset = 0.35 * object_.height;
         ScenePoints shadow;
-        for (const PlanPoint& corner : place_.footprint) {
+        for (const PlanPoint& corner : footprint_) {
             const PlanPoint point{corner.x + offset, corner.y - offset};
             shadow.push_back({point.x, point.y, scene_.groundElevation(point)});
         }
@@ -174,18 +231,19 @@ private:
     const SketchObject& object_;
     const std::vector<ObjectFace> faces_;
     ScenePoints points_; // of all faces
-    SolidPlace place_;
+    PlanPoints footprint_;
+    double lowest_ = INFINITY;
+    double highest_ = -INFINITY;
     std::vector<VisibleFace> visible_;
     ScenePoints shadow_;
 };
 
-// Draws each object after those that it can hide a part of, else the farthest first. Their own distances
-// don't tell which hides which: a wreck's near end may lie before what stands before its far end. The places
-// get the keys with which the objects are drawn.
-void paintFromBehind(const std::deque<ObjectPainter>& painters, const SketchCamera& camera,
-                     const BoxIndex& index, std::vector<SolidPlace>& places) {
+// Each object comes after those that it can hide a part of, else the farthest first. Their own distances
+// don't tell which hides which: a wreck's near end may lie before what stands before its far end.
+std::vector<uint32_t> orderFromBehind(const std::vector<SolidPlace>& places, const BoxIndex& index,
+                                      const SketchCamera& camera) {
     std::vector<std::vector<uint32_t>> laterOnes(places.size());
-    std::vector<uint32_t> earlierCounts(places.size()); // of those not painted yet
+    std::vector<uint32_t> earlierCounts(places.size()); // of those that the order lacks yet
     const auto paintLater = [&](uint32_t later, uint32_t earlier) {
         laterOnes[earlier].push_back(later);
         ++earlierCounts[later];
@@ -201,26 +259,22 @@ void paintFromBehind(const std::deque<ObjectPainter>& painters, const SketchCame
                 paintLater(other, i);
         });
 
-    const auto turnOf = [&](size_t i) {
-        return std::tuple(places[i].key.sublayer, earlierCounts[i] > 0, -places[i].key.depth, i);
+    const auto turnOf = [&](uint32_t i) {
+        return std::tuple(earlierCounts[i] > 0, -places[i].keys[0].depth, i);
     };
     std::set<decltype(turnOf(0))> turns;
-    for (size_t i = 0; i < places.size(); ++i)
+    for (uint32_t i = 0; i < places.size(); ++i)
         turns.insert(turnOf(i));
-    const SolidPlace* previous = nullptr;
+    std::vector<uint32_t> order;
     while (!turns.empty()) {
-        const size_t next = std::get<size_t>(turns.extract(turns.begin()).value());
-        SolidPlace& place = places[next];
-        if (previous && previous->key.sublayer == place.key.sublayer)
-            place.key.depth = std::min(place.key.depth, previous->key.depth - objectLead);
-        painters[next].paint(place.key);
-        previous = &place;
-        for (const size_t later : laterOnes[next]) {
+        order.push_back(std::get<uint32_t>(turns.extract(turns.begin()).value()));
+        for (const uint32_t later : laterOnes[order.back()]) {
             const auto turn = turnOf(later);
             if (--earlierCounts[later] == 0 && turns.erase(turn) > 0)
                 turns.insert(turnOf(later));
         }
     }
+    return order;
 }
 } // namespace
 
@@ -231,29 +285,42 @@ void SketchScene::renderObjects() {
             painters.pop_back();
     if (!options_.isIso()) {
         for (const ObjectPainter& painter : painters)
-            painter.paint(painter.place().key);
+            painter.paintInPlan();
         return;
     }
+
     std::vector<CanvasBox> boxes;
+    size_t partCount = 0;
     for (const ObjectPainter& painter : painters) {
         objectPlaces_.push_back(painter.place());
-        boxes.push_back(painter.place().box);
+        boxes.push_back(objectPlaces_.back().box);
+        checkShapeCount(partCount += objectPlaces_.back().keys.size());
     }
     objectIndex_ = BoxIndex(boxes);
-    paintFromBehind(painters, camera_, objectIndex_, objectPlaces_);
+    std::vector<double> lastDepths(content_.depthLevels.size(), INFINITY); // in each depth band
+    for (const uint32_t i : orderFromBehind(objectPlaces_, objectIndex_, camera_)) {
+        for (DrawKey& key : objectPlaces_[i].keys) {
+            double& last = lastDepths[static_cast<size_t>(key.sublayer)];
+            last = key.depth = std::min(key.depth, last - objectLead);
+        }
+        painters[i].paintInSpace(objectPlaces_[i].keys);
+    }
 }
 
 double SketchScene::depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
                                        const DrawKey& key) const {
-    SolidPlace line{
-        .footprint = {{from.x, from.y}, {to.x, to.y}}, .foot = std::min(from.z, to.z), .key = key};
+    SolidPlace line;
+    line.footprint = {{from.x, from.y}, {to.x, to.y}};
+    line.foot = std::min(from.z, to.z);
     for (const ScenePoint& end : {from, to})
         line.box.include(boxOf(projectPoint(end)));
     double depth = key.depth;
     objectIndex_.forEachOverlapping(line.box, [&](size_t i) {
         const SolidPlace& object = objectPlaces_[i];
-        if (object.key.depth - lineLead < depth && hidingBetween(line, object, camera_).byFirst)
-            depth = object.key.depth - lineLead;
+        const auto part = std::ranges::lower_bound(object.keys, key.sublayer, {}, &DrawKey::sublayer);
+        if (part != object.keys.end() && part->sublayer == key.sublayer && part->depth - lineLead < depth &&
+            hidingBetween(line, object, camera_).byFirst)
+            depth = part->depth - lineLead;
     });
     return depth;
 }

@@ -69,6 +69,28 @@ TEST(SketchObjects, areHiddenByWhatStandsBeforeThem) {
         }
 }
 
+// Its top reaches over the terrace behind it, and its foot is hidden by the one before it.
+TEST(SketchObjects, standBetweenTerraces) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "wreck", "type": "object", "kind": "box", "point": [50, 50], "length": 20, "height": 9},
+        {"id": "behind", "type": "area", "depth": 15, "points": [[0, 60], [100, 60], [100, 100], [0, 100]]},
+        {"id": "before", "type": "area", "depth": 15, "points": [[0, 0], [100, 0], [100, 40], [0, 40]]},
+        {"type": "area", "depth": 20, "points": [[0, 40], [100, 40], [100, 60], [0, 60]]})",
+                                       R"({"kind": "iso", "azimuth": 0})");
+    scene.renderPlanLayers();
+    scene.renderObjects();
+    const std::vector<SketchPrimitive> wreck = shapesOf(scene, "wreck");
+    const auto isBefore = [&](const SketchPrimitive& shape) {
+        return std::ranges::all_of(scene.primitives(), [&](const SketchPrimitive& other) {
+            return (other.item != "behind" && other.item != "before") || isDrawnBefore(other, shape);
+        });
+    };
+    ASSERT_EQ(wreck.size(), 3U); // the lower and the upper part of its side, and its top
+    EXPECT_FALSE(isBefore(wreck[0]));
+    EXPECT_TRUE(isBefore(wreck[1]));
+    EXPECT_TRUE(isBefore(wreck[2]));
+}
+
 // Seen from the south, the pole lies over the plank, which stands before the crate, which stands before the
 // pole.
 TEST(SketchObjects, areAllDrawnWhenTheyHideEachOtherInACircle) {

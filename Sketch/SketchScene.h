@@ -112,9 +112,9 @@ struct UprightFace {
 struct SolidPlace {
     PlanPoints footprint; // convex, counterclockwise
     CanvasBox box{};
-    double foot = 0;   // elevations
-    double middle = 0; // what lies above it is seen before the thing
-    DrawKey key{};
+    double foot = 0;           // elevations
+    double middle = 0;         // what lies above it is seen before the thing
+    std::vector<DrawKey> keys; // of its parts in the depth bands, the lowest first
 };
 
 struct ScreenPoint {

@@ -87,6 +87,22 @@ TEST(DepthBands, areWholeAmongManyAreas) {
         EXPECT_EQ(bands[i].rings.size(), 1) << i;
 }
 
+// It winds around each of its parts, which are no smaller for that.
+TEST(DepthBands, keepTheFewPointsOfASpiral) {
+    PlanPoints spiral;
+    for (const double width : {0.0, 0.5})
+        for (int i = 0; i < 800; ++i) {
+            const double turn = (width > 0 ? 799 - i : i) * 0.1, radius = turn / 2 + width;
+            spiral.push_back({50 + radius * std::cos(turn), 50 + radius * std::sin(turn)});
+        }
+    SketchScene scene = sceneOfAreas({spiral});
+    scene.buildDepthBands();
+    size_t points = 0;
+    for (const PlanPoints& ring : scene.content().bands.back().rings)
+        points += ring.size();
+    EXPECT_LT(points, 2 * spiral.size());
+}
+
 TEST(DepthBands, endWhereNobodyCouldReadThem) {
     PlanPoints upright{{99, 1}, {1, 1}}, lying;
     for (double tooth = 1; tooth < 98; tooth += 0.18)

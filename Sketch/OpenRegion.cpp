@@ -54,6 +54,7 @@ PlanRings joinedAtBorder(PlanRings rings, double PlanPoint::*axis, double border
         }
     }
 
+    std::erase_if(edges, [](const auto& place) { return place.second == 0; });
     int upwards = 0; // of the edges that pass a place, less those downwards
     for (auto at = edges.begin(); at != edges.end(); ++at) {
         upwards += at->second;
@@ -143,7 +144,7 @@ bool OpenRegion::isCutFor(const PlanRings& region) {
     if (edges <= maximumEdges || fewestCuts == SIZE_MAX)
         return false;
     for (const KeepSide side : {KeepSide::Below, KeepSide::Above})
-        halves_.emplace_back(joinedAtBorder(cutRegion(open_, border_, side), axis_, border_));
+        halves_.emplace_back(cutRegion(open_, border_, side));
     open_.clear();
     return true;
 }
@@ -153,7 +154,7 @@ PlanRings OpenRegion::cutRegion(const PlanRings& region, double level, KeepSide 
     for (const PlanPoints& ring : region)
         if (PlanPoints cut = clipRingToLevel(ring, level, side, axis_); cut.size() > 2)
             part.push_back(std::move(cut));
-    return part;
+    return joinedAtBorder(std::move(part), axis_, level);
 }
 
 PlanRings OpenRegion::joined(PlanRings below, PlanRings above) const {

@@ -27,8 +27,8 @@ BoundedPolygon::BoundedPolygon(PlanPoints ring)
     : ring_(std::move(ring)), runs_((ring_.size() + runLength - 1) / runLength) {
     for (size_t i = 0; i < ring_.size(); ++i) {
         const PlanPoint &point = ring_[i], &previous = cornerBefore(ring_, i);
-        EdgeRun& run = runs_[i / runLength];
-        run = {std::min({run.lowest, point.y, previous.y}), std::max({run.highest, point.y, previous.y})};
+        runs_[i / runLength].include({std::min(point.x, previous.x), std::min(point.y, previous.y),
+                                      std::max(point.x, previous.x), std::max(point.y, previous.y)});
         lowest_ = {std::min(lowest_.x, point.x), std::min(lowest_.y, point.y)};
         highest_ = {std::max(highest_.x, point.x), std::max(highest_.y, point.y)};
     }
@@ -45,9 +45,14 @@ bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point) {
     bool isInside = false;
     for (size_t i = 0; i < polygon.runs_.size(); ++i) {
         const size_t begin = i * runLength, end = std::min(begin + runLength, polygon.ring_.size());
-        if (polygon.runs_[i].lowest <= point.y && point.y <= polygon.runs_[i].highest &&
-            crossesOddNumber(polygon.ring_, begin, end, point))
-            isInside = !isInside;
+        const CanvasBox& box = polygon.runs_[i];
+        if (point.y < box.top || point.y > box.bottom || point.x > box.right)
+            continue;
+        // What lies beside the point as a whole is crossed as often as a line between its ends.
+        const bool isOdd = point.x < box.left ? (cornerBefore(polygon.ring_, begin).y > point.y) !=
+                                                    (polygon.ring_[end - 1].y > point.y)
+                                              : crossesOddNumber(polygon.ring_, begin, end, point);
+        isInside = isInside != isOdd;
     }
     return isInside;
 }
@@ -155,6 +160,10 @@ PolylinePosition nearestOnPolyline(const MeasuredPolyline& line, PlanPoint point
     PolylinePosition nearest;
     for (size_t i = 1; i < line.points.size(); ++i) {
         const PlanPoint &from = line.points[i - 1], &to = line.points[i];
+        const double aside = std::max({std::min(from.x, to.x) - point.x, point.x - std::max(from.x, to.x),
+                                       std::min(from.y, to.y) - point.y, point.y - std::max(from.y, to.y)});
+        if (aside > nearest.distance)
+            continue;
         const double dx = to.x - from.x, dy = to.y - from.y, squaredLength = dx * dx + dy * dy;
         const double projection = (point.x - from.x) * dx + (point.y - from.y) * dy;
         const double t = squaredLength > 0 ? std::clamp(projection / squaredLength, 0.0, 1.0) : 0;

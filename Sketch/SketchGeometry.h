@@ -60,14 +60,9 @@ public:
     friend bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
 
 private:
-    // How far some edges in a row reach in y. A fine outline has thousands, of which few lie beside a point.
-    struct EdgeRun {
-        double lowest = INFINITY;
-        double highest = -INFINITY;
-    };
-
     PlanPoints ring_;
-    std::vector<EdgeRun> runs_;
+    // Around some edges in a row each. A fine outline has thousands, of which few lie near a point.
+    std::vector<CanvasBox> runs_;
     PlanPoint lowest_{INFINITY, INFINITY};
     PlanPoint highest_{-INFINITY, -INFINITY};
 };

@@ -40,12 +40,16 @@ TEST(SketchGeometry, knowsWhatLiesInAFineOutline) {
     const auto randomPoint = [&random] {
         return PlanPoint{static_cast<double>(random() % 30), static_cast<double>(random() % 30)};
     };
-    PlanPoints ring(500);
-    std::ranges::generate(ring, randomPoint);
-    const BoundedPolygon polygon(ring);
-    for (int i = 0; i < 1000; ++i) {
-        const PlanPoint point = randomPoint();
-        EXPECT_EQ(pointInBoundedPolygon(polygon, point), pointInPlanPolygon(ring, point));
+    PlanPoints scribble(500);
+    std::ranges::generate(scribble, randomPoint);
+    PlanPoints zigzag = scribble;
+    std::ranges::sort(zigzag, {}, &PlanPoint::x);
+    for (const PlanPoints& ring : {scribble, zigzag}) {
+        const BoundedPolygon polygon(ring);
+        for (int i = 0; i < 1000; ++i) {
+            const PlanPoint point = randomPoint();
+            EXPECT_EQ(pointInBoundedPolygon(polygon, point), pointInPlanPolygon(ring, point));
+        }
     }
 }
 

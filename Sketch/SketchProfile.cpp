@@ -236,7 +236,7 @@ private:
                     continue;
                 const double t = (way.x * across.y - way.y * across.x) / denominator;
                 const double u = (way.x * along.y - way.y * along.x) / denominator;
-                if (!(t >= 0 && t <= 1 && u >= 0 && u <= 1))
+                if (std::min({t, 1 - t, u, 1 - u}) < 0)
                     continue;
                 const double distance = std::lerp(section_.distances[i - 1], section_.distances[i], u);
                 const WallExtent from = wall.wallExtentAt(j - 1), to = wall.wallExtentAt(j);

@@ -187,7 +187,7 @@ void SketchScene::buildDepthBands() {
 
 void SketchScene::buildAreaBands() {
     OpenRegion open(frameRings(content_));
-    size_t ringCount = 0, crossings = 0;
+    size_t ringCount = 0, cornerCount = 0, crossings = 0;
     // From the topmost area down: each shows what those above it leave.
     for (auto area = content_.depthAreas.rbegin(); area != content_.depthAreas.rend(); ++area) {
         const PlanPoints& outline = area->outline.ring();
@@ -200,6 +200,11 @@ void SketchScene::buildAreaBands() {
         if (visible.empty())
             continue;
         checkShapeCount(ringCount += visible.size());
+        constexpr size_t maximumCorners = 1'000'000; // ten times what a sketch may hold
+        for (const PlanPoints& ring : visible)
+            cornerCount += ring.size();
+        if (cornerCount > maximumCorners)
+            throw TooManyShapes();
         content_.bands.push_back({.rings = std::move(visible),
                                   .level = -area->depth,
                                   .color = fillStyleColor(area->kind, area->depth, area->style),

@@ -105,7 +105,8 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
         return static_cast<uint32_t>(std::clamp(number(key, defaultValue), 0.0, 1e9));
     };
     gasIndex_ = index("gas_index", 0);
-    diveGasIndex_ = index("next_gas_index", setup_.startGas);
+    // Earlier versions had another name for it, and only during a dive.
+    diveGasIndex_ = index("next_gas_index", index("dive_gas_index", setup_.startGas));
     isOnLoop_ = flag("on_loop");
     setPoint_ = setPoint("setpoint", setup_.setPointLow);
     isBailoutUsed_ = flag("bailout_used");

@@ -105,8 +105,7 @@ bool DiveLogDatabase::forgetDeletion(const NN<LogEntry>& entry) const {
         connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, entry->uuid(), &deleted);
     if (answer != Answer::Found)
         return answer == Answer::NoRow;
-    constexpr double step = 2; // s, as for every change (LogEntry::markChanged)
-    entry->setModified(std::max(entry->modified(), deleted + step));
+    entry->setModified(std::max(entry->modified(), deleted + LogEntry::changeStep));
     return SQLWrapper::executeQuery(connection_, "DELETE FROM tombstones WHERE uuid=?"_S, entry->uuid());
 }
 

@@ -99,7 +99,9 @@ public:
     // Deletes the files and thumbnails that no dive shows any more. They stay when that can't be found out.
     // Only after the change that made them superfluous has been committed.
     void deletePhotoFiles(const NN<BaseStringArray>& files) const;
-    // The same for the photos of deleted dives. In a log that is synchronised they stay for a quarter:
+    // How long the marks of deleted dives count, from the day on which the store was told.
+    static constexpr double deletionLifetime = 90 * 24 * 3600; // s
+    // The same for the photos of deleted dives. In a log that is synchronised they stay as long as the marks:
     // another device may have changed the dive, which then comes back, and the store may have lost them.
     void retirePhotoFiles(const NN<BaseStringArray>& files) const;
     static NN<BaseStringArray> photoFiles(const NN<LogEntry>& entry); // that the dive shows

@@ -92,7 +92,6 @@ void DiveLogDatabase::deletePhotoFiles(const NN<BaseStringArray>& files) const {
 }
 
 void DiveLogDatabase::retirePhotoFiles(const NN<BaseStringArray>& files) const {
-    constexpr double retirement = 90 * 24 * 3600; // s, as long as deletions are remembered
     const double now = LogEntry::currentTime();
     SQLTransaction change = transaction("RetirePhotos");
     for (const auto& file : BaseStringArray::items(files))
@@ -103,7 +102,7 @@ void DiveLogDatabase::retirePhotoFiles(const NN<BaseStringArray>& files) const {
                              "DELETE FROM retired_photos WHERE retired<? OR NOT EXISTS (SELECT 1 FROM "
                              "sync_meta UNION ALL SELECT 1 FROM photo_uploads UNION ALL SELECT 1 FROM "
                              "tombstones WHERE pushed IS NOT NULL) RETURNING file"_S,
-                             now - retirement, &unused);
+                             now - deletionLifetime, &unused);
     deletePhotoFiles(unused.nonNull());
     change.commit();
 }

@@ -15,8 +15,6 @@ namespace {
 using Answer = SQLWrapper::Answer;
 using Origin = DiveLogDatabase::Origin;
 
-constexpr double tombstoneLifetime = 90 * 24 * 3600; // s, from the day on which the store was told
-
 void require(bool succeeds) {
     if (!succeeds)
         ApiHandlerContext::throwExceptionWithReason("The dive log cannot be read or written");
@@ -101,7 +99,7 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
         succeeds &=
             SQLWrapper::executeQuery(database, "UPDATE tombstones SET pushed=? WHERE uuid=?"_S, now, uuid) &&
             SQLWrapper::executeQuery(database, "DELETE FROM tombstones WHERE pushed<?"_S,
-                                     now - tombstoneLifetime);
+                                     now - DiveLogDatabase::deletionLifetime);
     for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "photos"))
         succeeds &= SQLWrapper::executeQuery(database,
                                              "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S, file);

@@ -174,8 +174,7 @@ NN<BaseArray> LogEntry::photos() const {
 }
 
 void LogEntry::markChanged(const PN<LogEntry>& stored) {
-    constexpr double step = 2; // s: another device dates a merge of the stored version one later than it
-    setModified(std::max(currentTime(), stored ? std::floor(stored->modified()) + step : 0));
+    setModified(std::max(currentTime(), stored ? std::floor(stored->modified()) + changeStep : 0));
 }
 
 double LogEntry::currentTime() {

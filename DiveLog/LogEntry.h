@@ -71,6 +71,8 @@ public:
     // For every change made on this device: "modified" is now, yet later than that of the version it was made
     // on, since another device's clock may be ahead. Null for a new dive.
     void markChanged(const PN<LogEntry>& stored);
+    // s, between a version and a change to it: another device dates a merge of the version one later than it.
+    static constexpr double changeStep = 2;
     static double currentTime(); // whole seconds
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.

@@ -9,8 +9,8 @@ PlanRings frameRings(const SketchContent& content) {
     return {{{0, 0}, {content.width, 0}, {content.width, content.height}, {0, content.height}}};
 }
 
-// How often the edges of a closed ring cross each other, but no more than a maximum.
-size_t countSelfCrossings(const PlanPoints& ring, size_t maximum) {
+// How often the edges of closed rings cross each other, but no more than a maximum.
+size_t countCrossings(const PlanRings& rings, size_t maximum) {
     struct Edge {
         PlanPoint low;
         PlanPoint high;
@@ -21,10 +21,9 @@ size_t countSelfCrossings(const PlanPoints& ring, size_t maximum) {
         }
     };
     std::vector<Edge> edges;
-    for (size_t i = 0; i < ring.size(); ++i) {
-        const PlanPoint &from = ring[i], &to = ring[i + 1 < ring.size() ? i + 1 : 0];
+    forEachEdge(rings, [&](const PlanPoint& from, const PlanPoint& to) {
         edges.push_back(from.y < to.y ? Edge{from, to} : Edge{to, from});
-    }
+    });
     std::ranges::sort(edges, {}, [](const Edge& edge) { return edge.low.y; });
     size_t count = 0;
     for (auto edge = edges.begin(); edge != edges.end(); ++edge)
@@ -187,19 +186,18 @@ void SketchScene::buildDepthBands() {
 
 void SketchScene::buildAreaBands() {
     OpenRegion open(frameRings(content_));
-    size_t ringCount = 0, cornerCount = 0, crossings = 0;
+    size_t cornerCount = 0, crossings = 0;
     // From the topmost area down: each shows what those above it leave.
     for (auto area = content_.depthAreas.rbegin(); area != content_.depthAreas.rend(); ++area) {
-        const PlanPoints& outline = area->outline.ring();
+        const PlanRings outline{area->outline.ring()};
         // Nobody draws so many, and each costs time.
         constexpr size_t maximumCrossings = 1'000'000;
-        crossings += countSelfCrossings(outline, maximumCrossings);
+        crossings += countCrossings(outline, maximumCrossings);
         if (crossings >= maximumCrossings)
             throw TooManyShapes();
-        PlanRings visible = open.take(unionOfRegions({outline}, {}));
+        PlanRings visible = open.take(unionOfRegions(outline, {}));
         if (visible.empty())
             continue;
-        checkShapeCount(ringCount += visible.size());
         constexpr size_t maximumCorners = 1'000'000; // ten times what a sketch may hold
         for (const PlanPoints& ring : visible)
             cornerCount += ring.size();

@@ -7,13 +7,6 @@
 #include <map>
 
 namespace {
-template <class Use>
-void forEachEdge(const PlanRings& region, Use use) {
-    for (const PlanPoints& ring : region)
-        for (size_t i = 0; i < ring.size(); ++i)
-            use(ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]);
-}
-
 // Whether all of a box lies in a region: that winds around the middle more often than the edges in the box
 // could undo. A few boxes that lie in it are missed.
 bool isBoxCovered(const PlanBox& box, const PlanRings& region) {
@@ -46,11 +39,12 @@ PlanRings joinedAtBorder(PlanRings rings, double PlanPoint::*axis, double border
         ring.push_back(ring.front());
         for (auto from = ring.begin(), to = from; from + 1 != ring.end(); from = to) {
             to = std::ranges::find(from + 1, ring.end(), border, axis);
-            const bool isAlongBorder = to == from + 1;
-            edges[*from.*along] += isAlongBorder;
-            edges[*to.*along] -= isAlongBorder;
-            if (!isAlongBorder)
+            if (to == from + 1) {
+                ++edges[*from.*along];
+                --edges[*to.*along];
+            } else {
                 paths.emplace(*from.*along, PlanPoints(from, to + 1));
+            }
         }
     }
 
@@ -83,13 +77,6 @@ PlanRings joinedAtBorder(PlanRings rings, double PlanPoint::*axis, double border
     return result;
 }
 } // namespace
-
-void PlanBox::include(const PlanPoints& ring) {
-    for (const PlanPoint& point : ring) {
-        lowest = {std::min(lowest.x, point.x), std::min(lowest.y, point.y)};
-        highest = {std::max(highest.x, point.x), std::max(highest.y, point.y)};
-    }
-}
 
 PlanRings OpenRegion::take(const PlanRings& region) {
     if (!PlanBox(region).overlaps(box_))

@@ -2,26 +2,6 @@
 
 #include "Sketch/SketchGeometry.h"
 
-// The box around some points of the plan.
-struct PlanBox {
-    explicit PlanBox(const PlanPoints& ring) { include(ring); }
-    explicit PlanBox(const PlanRings& rings) {
-        for (const PlanPoints& ring : rings)
-            include(ring);
-    }
-    // More than a common border.
-    bool overlaps(const PlanBox& other) const {
-        return lowest.x < other.highest.x && other.lowest.x < highest.x && lowest.y < other.highest.y &&
-               other.lowest.y < highest.y;
-    }
-
-    PlanPoint lowest{INFINITY, INFINITY};
-    PlanPoint highest{-INFINITY, -INFINITY};
-
-private:
-    void include(const PlanPoints& ring);
-};
-
 // What is left of a region from which others are taken, one after the other. Where outlines grow long it is
 // cut in two, again and again: each costs what lies along its own outline, not all there is.
 class OpenRegion {

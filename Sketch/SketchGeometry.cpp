@@ -23,14 +23,19 @@ bool crossesOddNumber(const PlanPoints& ring, size_t begin, size_t end, PlanPoin
 }
 } // namespace
 
+void PlanBox::include(const PlanPoints& points) {
+    for (const PlanPoint& point : points) {
+        lowest = {std::min(lowest.x, point.x), std::min(lowest.y, point.y)};
+        highest = {std::max(highest.x, point.x), std::max(highest.y, point.y)};
+    }
+}
+
 BoundedPolygon::BoundedPolygon(PlanPoints ring)
-    : ring_(std::move(ring)), runs_((ring_.size() + runLength - 1) / runLength) {
+    : ring_(std::move(ring)), runs_((ring_.size() + runLength - 1) / runLength), box_(ring_) {
     for (size_t i = 0; i < ring_.size(); ++i) {
         const PlanPoint &point = ring_[i], &previous = cornerBefore(ring_, i);
         runs_[i / runLength].include({std::min(point.x, previous.x), std::min(point.y, previous.y),
                                       std::max(point.x, previous.x), std::max(point.y, previous.y)});
-        lowest_ = {std::min(lowest_.x, point.x), std::min(lowest_.y, point.y)};
-        highest_ = {std::max(highest_.x, point.x), std::max(highest_.y, point.y)};
     }
 }
 
@@ -39,8 +44,8 @@ bool pointInPlanPolygon(const PlanPoints& ring, PlanPoint point) {
 }
 
 bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point) {
-    if (!(point.x >= polygon.lowest_.x && point.x <= polygon.highest_.x && point.y >= polygon.lowest_.y &&
-          point.y <= polygon.highest_.y))
+    const auto& [lowest, highest] = polygon.box_;
+    if (!(point.x >= lowest.x && point.x <= highest.x && point.y >= lowest.y && point.y <= highest.y))
         return false;
     bool isInside = false;
     for (size_t i = 0; i < polygon.runs_.size(); ++i) {

@@ -47,6 +47,32 @@ constexpr double radians(double degrees) {
     return degrees * std::numbers::pi / 180;
 }
 
+template <class Use>
+void forEachEdge(const PlanRings& rings, Use use) {
+    for (const PlanPoints& ring : rings)
+        for (size_t i = 0; i < ring.size(); ++i)
+            use(ring[i], ring[i + 1 < ring.size() ? i + 1 : 0]);
+}
+
+// The box around points of the plan; empty until some are included.
+struct PlanBox {
+    PlanBox() = default;
+    explicit PlanBox(const PlanPoints& points) { include(points); }
+    explicit PlanBox(const PlanRings& rings) {
+        for (const PlanPoints& ring : rings)
+            include(ring);
+    }
+    void include(const PlanPoints& points);
+    // More than a common border.
+    bool overlaps(const PlanBox& other) const {
+        return lowest.x < other.highest.x && other.lowest.x < highest.x && lowest.y < other.highest.y &&
+               other.lowest.y < highest.y;
+    }
+
+    PlanPoint lowest{INFINITY, INFINITY};
+    PlanPoint highest{-INFINITY, -INFINITY};
+};
+
 // A ring with the box around it, which answers most questions about points by itself.
 class BoundedPolygon {
 public:
@@ -54,8 +80,8 @@ public:
     explicit BoundedPolygon(PlanPoints ring);
 
     const PlanPoints& ring() const { return ring_; }
-    PlanPoint lowest() const { return lowest_; } // the corners of the box
-    PlanPoint highest() const { return highest_; }
+    PlanPoint lowest() const { return box_.lowest; } // the corners of the box
+    PlanPoint highest() const { return box_.highest; }
 
     friend bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
 
@@ -63,8 +89,7 @@ private:
     PlanPoints ring_;
     // Around some edges in a row each. A fine outline has thousands, of which few lie near a point.
     std::vector<CanvasBox> runs_;
-    PlanPoint lowest_{INFINITY, INFINITY};
-    PlanPoint highest_{-INFINITY, -INFINITY};
+    PlanBox box_;
 };
 
 // By the even-odd rule.

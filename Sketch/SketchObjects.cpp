@@ -97,25 +97,13 @@ public:
             return;
         footprint_ = convexHull(std::move(plan));
         visible_ = visibleFaces();
+        if (scene.options().isIso())
+            slices_ = cutAtBands();
         if (scene.options().isIso() && scene.options().theme == SketchTheme::Illustrated)
             shadow_ = shadowOnGround();
     }
 
     bool isVisible() const { return !visible_.empty(); }
-
-    // In space it is drawn in a part for each depth band that it reaches through, or the terrace behind it
-    // would cover its top.
-    std::vector<LevelSlice> slices() const {
-        std::vector<LevelSlice> slices;
-        for (const LevelSlice& slice : scene_.levelSlices(lowest_, highest_))
-            if (!slices.empty() && slices.back().sublayer == slice.sublayer) // from below all bands
-                slices.back().upper = slice.upper;
-            else
-                slices.push_back(slice);
-        if (slices.empty()) // it is flat
-            slices.push_back({lowest_, highest_, scene_.levelIndex(lowest_)});
-        return slices;
-    }
 
     SolidPlace place() const {
         SolidPlace place;
@@ -124,7 +112,7 @@ public:
             place.box.include(boxOf(scene_.projectPoint(point)));
         place.foot = lowest_;
         place.middle = (lowest_ + highest_) / 2;
-        for (const LevelSlice& slice : slices())
+        for (const LevelSlice& slice : slices_)
             place.keys.push_back({.layer = SketchLayer::site,
                                   .sublayer = slice.sublayer,
                                   .order = 1,
@@ -141,9 +129,8 @@ public:
     }
 
     void paintInSpace(const std::vector<DrawKey>& keys) const {
-        const std::vector<LevelSlice> parts = slices();
-        for (size_t i = 0; i < parts.size(); ++i)
-            paint(parts[i], keys[i]);
+        for (size_t i = 0; i < slices_.size(); ++i)
+            paint(slices_[i], keys[i]);
     }
 
 private:
@@ -156,16 +143,29 @@ private:
             scene_.addPrimitive(std::move(shape), key);
         }
         for (const VisibleFace& item : visible_) {
-            const ScenePoints part = partOfFace(item.face->points, slice);
-            if (part.size() < 3)
-                continue;
             const bool isWhole = std::ranges::all_of(item.face->points, [&](const ScenePoint& point) {
                 return slice.lower <= point.z && point.z <= slice.upper;
             });
+            const ScenePoints part = isWhole ? item.face->points : partOfFace(item.face->points, slice);
             // A line around the parts of a face would show where it was cut.
-            scene_.addFace(part, item.color, isWhole ? scaleColor(item.color, 0.7) : item.color, 0.6, key)
-                .item = object_.id;
+            const SketchColor outline = isWhole ? scaleColor(item.color, 0.7) : item.color;
+            if (part.size() > 2)
+                scene_.addFace(part, item.color, outline, 0.6, key).item = object_.id;
         }
+    }
+
+    // In space it is drawn in a part for each depth band that it reaches through, or the terrace behind it
+    // would cover its top.
+    std::vector<LevelSlice> cutAtBands() const {
+        std::vector<LevelSlice> slices;
+        for (const LevelSlice& slice : scene_.levelSlices(lowest_, highest_))
+            if (!slices.empty() && slices.back().sublayer == slice.sublayer) // from below all bands
+                slices.back().upper = slice.upper;
+            else
+                slices.push_back(slice);
+        if (slices.empty()) // it is flat
+            slices.push_back({lowest_, highest_, scene_.levelIndex(lowest_)});
+        return slices;
     }
 
     // Those that look towards the viewer, the farthest first.
@@ -234,6 +234,7 @@ private:
     PlanPoints footprint_;
     double lowest_ = INFINITY;
     double highest_ = -INFINITY;
+    std::vector<LevelSlice> slices_; // in space; the lowest first
     std::vector<VisibleFace> visible_;
     ScenePoints shadow_;
 };

@@ -1,7 +1,7 @@
 #include "Core/Utility/PhysicalUnits.h"
 #include "DiveComputers/DiveComputerCore.h"
 #include "DiveComputers/RecordValue.h"
-#include "Model/DiveReplay.h"
+#include "DiveLog/DiveReplay.h"
 
 #include <algorithm>
 

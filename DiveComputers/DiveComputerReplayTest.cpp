@@ -1,5 +1,5 @@
 #include "DiveComputers/DiveComputerCore.h"
-#include "Model/RecordedDiveTest.h"
+#include "DiveLog/RecordedDiveTest.h"
 
 #include <gtest/gtest.h>
 

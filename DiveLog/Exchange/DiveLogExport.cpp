@@ -1,9 +1,9 @@
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/TextFormat.h"
+#include "DiveLog/DiveReplay.h"
 #include "DiveLog/Exchange/DiveLogArchive.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "DiveLog/LogEntry.h"
-#include "Model/DiveReplay.h"
 #include "Platform/HeapMemory.h"
 
 #include <set>

@@ -1,4 +1,4 @@
-#include "Model/RecordedDiveTest.h"
+#include "DiveLog/RecordedDiveTest.h"
 
 #include <benchmark/benchmark.h>
 

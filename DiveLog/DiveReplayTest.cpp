@@ -1,7 +1,7 @@
-#include "Model/DiveReplay.h"
+#include "DiveLog/DiveReplay.h"
 
 #include "Core/Utility/BaseArray.h"
-#include "Model/RecordedDiveTest.h"
+#include "DiveLog/RecordedDiveTest.h"
 
 #include <gtest/gtest.h>
 

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Utility/BaseArray.h"
-#include "Model/DiveReplay.h"
+#include "DiveLog/DiveReplay.h"
 
 #include <algorithm>
 

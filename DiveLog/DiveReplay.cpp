@@ -1,4 +1,4 @@
-#include "Model/DiveReplay.h"
+#include "DiveLog/DiveReplay.h"
 
 #include "Core/Utility/ParallelFor.h"
 #include "Core/Utility/PhysicalUnits.h"

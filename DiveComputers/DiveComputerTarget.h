@@ -1,8 +1,8 @@
 #pragma once
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
-#include "DiveComputers/Computer.h"
 #include "DiveComputers/DiveComputerCore.h"
+#include "DiveComputers/Older/Computer.h"
 
 // "Computer": the live dive computer of the host. docs/DiveComputer.md tells hosts how to feed it. Times in s
 // since 1970, depths in m, pressures in bar, temperatures in °C. Most answers are {"screen": what the diver

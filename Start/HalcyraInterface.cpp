@@ -4,7 +4,7 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/Utility/LockedPointer.h"
 #include "DiveComputers/DiveComputerTarget.h"
-#include "DiveComputers/DiveComputersTarget.h"
+#include "DiveComputers/Download/DiveComputersTarget.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "Model/GasBlenderTarget.h"
 #include "PhotoColor/PhotoColorTarget.h"

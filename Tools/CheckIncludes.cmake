@@ -1,9 +1,9 @@
-# Refuses sources that include from a folder that stands later in the list than their own. Subfolders such as
-# DiveLog/Exchange, which only DiveLog uses, count as one with their neighbour.
+# Refuses sources that include from a folder that stands later in the list than their own. The subfolders of DiveLog
+# and DiveComputers count as one with them.
 function(check_includes folders)
     set(lower "")
     foreach(folder ${folders})
-        string(REGEX REPLACE "^(DiveLog)/.*" "\\1" room ${folder})
+        string(REGEX REPLACE "^(DiveLog|DiveComputers)/.*" "\\1" room ${folder})
         list(APPEND lower ${room})
         file(GLOB sources CONFIGURE_DEPENDS RELATIVE ${CMAKE_SOURCE_DIR} ${folder}/*.h ${folder}/*.cpp)
         list(FILTER sources EXCLUDE REGEX "Test\\.cpp$")
@@ -12,7 +12,7 @@ function(check_includes folders)
             file(STRINGS ${source} includes REGEX "^#include \"")
             foreach(include ${includes})
                 string(REGEX REPLACE "^#include \"(.*)/[^/]*\".*" "\\1" included ${include})
-                string(REGEX REPLACE "^(DiveLog)/.*" "\\1" included ${included})
+                string(REGEX REPLACE "^(DiveLog|DiveComputers)/.*" "\\1" included ${included})
                 if(included IN_LIST folders AND NOT included IN_LIST lower)
                     message(SEND_ERROR "${source} may not include ${included}: it stands higher")
                 endif()

@@ -1,4 +1,4 @@
-#include "DiveComputers/DiveComputersTarget.h"
+#include "DiveComputers/Download/DiveComputersTarget.h"
 
 #include "Core/Utility/DebugManager.h"
 

@@ -1,5 +1,5 @@
-#include "DiveComputers/BigEndian.h"
-#include "DiveComputers/ShearwaterConnection.h"
+#include "DiveComputers/Download/BigEndian.h"
+#include "DiveComputers/Download/ShearwaterConnection.h"
 
 #include <algorithm>
 

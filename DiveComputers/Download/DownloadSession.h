@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Utility/BaseThread.h"
-#include "DiveComputers/ComputerConnection.h"
+#include "DiveComputers/Download/ComputerConnection.h"
 
 #include <atomic>
 

@@ -1,4 +1,4 @@
-#include "DiveComputers/ShearwaterProfile.h"
+#include "DiveComputers/Download/ShearwaterProfile.h"
 
 #include "Core/Utility/PhysicalUnits.h"
 

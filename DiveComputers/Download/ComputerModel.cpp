@@ -1,4 +1,4 @@
-#include "DiveComputers/ComputerModel.h"
+#include "DiveComputers/Download/ComputerModel.h"
 
 #include <algorithm>
 

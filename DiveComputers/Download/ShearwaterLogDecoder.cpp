@@ -1,6 +1,6 @@
-#include "DiveComputers/ShearwaterLogDecoder.h"
+#include "DiveComputers/Download/ShearwaterLogDecoder.h"
 
-#include "DiveComputers/ShearwaterProfile.h"
+#include "DiveComputers/Download/ShearwaterProfile.h"
 
 namespace {
 using Bytes = std::span<const uint8_t>;

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceTarget.h"
-#include "DiveComputers/DownloadSession.h"
+#include "DiveComputers/Download/DownloadSession.h"
 
 // "DiveComputers": downloads dives by way of the host's Bluetooth radio. Examples/download.requests shows a
 // whole download.

@@ -1,4 +1,4 @@
-#include "DiveComputers/PacketLink.h"
+#include "DiveComputers/Download/PacketLink.h"
 
 #include "Core/Notifications/NotificationCenter.h"
 #include "Core/Utility/BaseBuffer.h"

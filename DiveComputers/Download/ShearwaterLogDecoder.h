@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DiveComputers/DownloadedDive.h"
+#include "DiveComputers/Download/DownloadedDive.h"
 
 #include <optional>
 #include <span>

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "Core/Configuration/BaseUnitFormatter.h"
-#include "DiveComputers/DivesDatabase.h"
+#include "DiveComputers/Older/DivesDatabase.h"
 #include "Model/CurrentDive.h"
 
 enum class ComputerMode : uint8_t { Recreational, Technical, Rebreather, Bailout };

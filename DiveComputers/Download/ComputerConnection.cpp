@@ -1,7 +1,7 @@
-#include "DiveComputers/ComputerConnection.h"
+#include "DiveComputers/Download/ComputerConnection.h"
 
 #include "Core/Utility/DebugManager.h"
-#include "DiveComputers/ShearwaterConnection.h"
+#include "DiveComputers/Download/ShearwaterConnection.h"
 
 std::unique_ptr<ComputerConnection> ComputerConnection::connectionFor(ComputerFamily family, PacketLink& link,
                                                                       const DownloadedBefore& before,

@@ -1,4 +1,4 @@
-#include "DiveComputers/DownloadedDive.h"
+#include "DiveComputers/Download/DownloadedDive.h"
 
 #include "Core/Utility/PhysicalUnits.h"
 

@@ -1,4 +1,4 @@
-#include "DiveComputers/Computer.h"
+#include "DiveComputers/Older/Computer.h"
 
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/JSONTest.h"

@@ -1,7 +1,7 @@
-#include "DiveComputers/ShearwaterConnection.h"
+#include "DiveComputers/Download/ShearwaterConnection.h"
 
-#include "DiveComputers/BigEndian.h"
-#include "DiveComputers/ShearwaterLogDecoder.h"
+#include "DiveComputers/Download/BigEndian.h"
+#include "DiveComputers/Download/ShearwaterLogDecoder.h"
 
 #include <algorithm>
 #include <charconv>

@@ -1,7 +1,7 @@
 #pragma once
 
-#include "DiveComputers/BigEndian.h"
-#include "DiveComputers/DownloadedDive.h"
+#include "DiveComputers/Download/BigEndian.h"
+#include "DiveComputers/Download/DownloadedDive.h"
 
 #include <algorithm>
 #include <optional>

@@ -1,4 +1,4 @@
-#include "DiveComputers/DiveComputersTarget.h"
+#include "DiveComputers/Download/DiveComputersTarget.h"
 
 #include "Core/IO/FileTest.h"
 #include "Core/IO/StoragePaths.h"
@@ -6,7 +6,7 @@
 #include "Core/Utility/BaseEventLoop.h"
 #include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "DiveComputers/SimulatedDiveComputer.h"
+#include "DiveComputers/Download/SimulatedDiveComputer.h"
 
 #include <gmock/gmock.h>
 

@@ -1,8 +1,8 @@
 #pragma once
 
-#include "DiveComputers/ComputerModel.h"
-#include "DiveComputers/DownloadedDive.h"
-#include "DiveComputers/PacketLink.h"
+#include "DiveComputers/Download/ComputerModel.h"
+#include "DiveComputers/Download/DownloadedDive.h"
+#include "DiveComputers/Download/PacketLink.h"
 
 #include <memory>
 

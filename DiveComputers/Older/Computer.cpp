@@ -1,4 +1,4 @@
-#include "DiveComputers/Computer.h"
+#include "DiveComputers/Older/Computer.h"
 
 #include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/IO/BaseFile.h"

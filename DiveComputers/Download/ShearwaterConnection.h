@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DiveComputers/ComputerConnection.h"
+#include "DiveComputers/Download/ComputerConnection.h"
 
 #include <unordered_set>
 

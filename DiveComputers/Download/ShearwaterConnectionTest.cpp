@@ -1,8 +1,8 @@
-#include "DiveComputers/ShearwaterConnection.h"
+#include "DiveComputers/Download/ShearwaterConnection.h"
 
 #include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
-#include "DiveComputers/SimulatedDiveComputer.h"
+#include "DiveComputers/Download/SimulatedDiveComputer.h"
 
 #include <gmock/gmock.h>
 

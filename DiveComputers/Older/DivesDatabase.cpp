@@ -1,4 +1,4 @@
-#include "DiveComputers/DivesDatabase.h"
+#include "DiveComputers/Older/DivesDatabase.h"
 
 #include "Core/IO/BaseFile.h"
 #include "Core/SQL/SQLTransaction.h"

@@ -1,7 +1,7 @@
-#include "DiveComputers/ShearwaterLogDecoder.h"
+#include "DiveComputers/Download/ShearwaterLogDecoder.h"
 
 #include "Core/Utility/JSONTest.h"
-#include "DiveComputers/SimulatedDiveComputer.h"
+#include "DiveComputers/Download/SimulatedDiveComputer.h"
 
 #include <gmock/gmock.h>
 

@@ -1,4 +1,4 @@
-#include "DiveComputers/DownloadSession.h"
+#include "DiveComputers/Download/DownloadSession.h"
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/StoragePaths.h"

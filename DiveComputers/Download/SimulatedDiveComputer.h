@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DiveComputers/PacketLink.h"
+#include "DiveComputers/Download/PacketLink.h"
 
 #include <algorithm>
 #include <functional>

@@ -133,7 +133,8 @@ private:
     struct ModeValues {
         double workConsumption, decoConsumption, bailoutConsumption, bailoutDecoConsumption;
         double o2MetabolicRate;
-        double lastStopDepth, stopDepthStep, decoPPO2SwitchDepth;
+        double lastStopDepth, stopDepthStep;
+        double decoPPO2SwitchDepth; // stored for hosts, like the gas switch mode; no plan heeds it
         Rates rates;
     };
     const ModeValues& modeValues() const;
@@ -145,13 +146,13 @@ private:
     DecompressionModel decompressionModel_ = DecompressionModel::ZH16C;
     WaterVaporModel waterVaporModel_ = WaterVaporModel::Schneider;
     PPO2Limits maxPPO2_{1.4, 1.6};
-    GradientFactors gradientFactors_{0.5, 0.75};
+    GradientFactors gradientFactors_{0.5, 0.75}; // stored parameters without a low one count as 0.4
     bool isHeliumPenaltyDisabled_ = false;
     double setPointFirstDescent_ = 0.7;
     double setPointBottom_ = 1.3;
     double setPointDeco_ = 1.3;
     double emergencyFactor_ = 2;
     GasPlanningOptions gasPlanning_{60, true, false};
-    GasSwitchMode gasSwitchMode_ = GasSwitchMode::FirstDecoStop;
-    std::array<ModeValues, 2> modeValues_; // Metric, which SI reads too, and Imperial
+    GasSwitchMode gasSwitchMode_ = GasSwitchMode::FirstDecoStop; // no plan heeds it
+    std::array<ModeValues, 2> modeValues_;                       // Metric, which SI reads too, and Imperial
 };

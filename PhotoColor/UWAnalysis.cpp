@@ -172,3 +172,65 @@ UWColor UWAnalysis::sampleBackscatter(float u, float v) const {
                        y.weight);
     return color;
 }
+
+// The averages of analyses
+
+UWAnalysis UWAnalysis::weightedAverage(std::span<const Weighted> analyses) {
+    if (analyses.empty())
+        return makeDefault();
+    double total = 0;
+    for (const Weighted& item : analyses)
+        total += item.weight;
+    const UWAnalysis& heaviest = *std::ranges::max_element(analyses, {}, &Weighted::weight)->analysis;
+    if (total == 0)
+        return heaviest;
+
+    UWAnalysis average = heaviest;
+    const auto mean = [&](auto valueOf) {
+        double sum = 0;
+        for (const Weighted& item : analyses)
+            sum += item.weight / total * double{valueOf(*item.analysis)};
+        return static_cast<float>(sum);
+    };
+    for (uint32_t y = 0; y < average.gridHeight; ++y)
+        for (uint32_t x = 0; x < average.gridWidth; ++x) {
+            std::array<double, 3> sum{};
+            for (const auto& [analysis, weight] : analyses) {
+                const bool hasSameGrid =
+                    analysis->gridWidth == average.gridWidth && analysis->gridHeight == average.gridHeight;
+                const auto center = [](uint32_t cell, uint32_t count) {
+                    return (static_cast<float>(cell) + 0.5F) / static_cast<float>(count);
+                };
+                const UWColor color = hasSameGrid
+                                          ? analysis->backscatter[y][x]
+                                          : analysis->sampleBackscatter(center(x, average.gridWidth),
+                                                                        center(y, average.gridHeight));
+                for (size_t channel = 0; channel < 3; ++channel)
+                    sum[channel] += weight / total * double{color[channel]};
+            }
+            for (size_t channel = 0; channel < 3; ++channel)
+                average.backscatter[y][x][channel] = static_cast<float>(sum[channel]);
+        }
+    for (size_t channel = 0; channel < 3; ++channel) {
+        average.meanPerceptual[channel] =
+            mean([&](const UWAnalysis& a) { return a.meanPerceptual[channel]; });
+        average.gains[channel] = mean([&](const UWAnalysis& a) { return a.gains[channel]; });
+    }
+    for (float UWAnalysis::*const field : {&UWAnalysis::redCompensation, &UWAnalysis::blueCompensation,
+                                           &UWAnalysis::exposure, &UWAnalysis::black, &UWAnalysis::gamma})
+        average.*field = mean([&](const UWAnalysis& a) { return a.*field; });
+
+    // Where the water has no red gain of its own, that of all pixels holds for it.
+    const float redGain = average.gains[0];
+    const float waterRedGain =
+        mean([](const UWAnalysis& a) { return a.waterRedGain > 0 ? a.waterRedGain : a.gains[0]; });
+    const bool isWaterLikeAll =
+        !(heaviest.waterRedGain > 0) && double{waterRedGain} >= double{redGain} - 0.0001;
+    average.waterRedGain = isWaterLikeAll ? 0 : std::min(waterRedGain, redGain);
+    return average;
+}
+
+UWAnalysis UWAnalysis::blend(const UWAnalysis& a, const UWAnalysis& b, double f) {
+    const Weighted both[] = {{&a, 1 - f}, {&b, f}};
+    return weightedAverage(both);
+}

@@ -14,7 +14,7 @@ DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
 void DiveComputerCore::setup(const NN<BaseDictionary>& dictionary) {
     readSetup(dictionary);
     applySetup();
-    lastStops_ = 0;
+    notes_.lastStops = 0;
 }
 
 NN<BaseDictionary> DiveComputerCore::copyBackingDictionary() const {
@@ -78,7 +78,7 @@ bool DiveComputerCore::switchGas(uint32_t index) {
     gasIndex_ = index;
     if (setup_.isClosedCircuit) {
         isOnLoop_ = false;
-        isBailoutUsed_ = isBailoutUsed_ || dive_;
+        notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
     }
     finishControl();
     return true;
@@ -94,7 +94,7 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
                 if (index >= BaseArray::count(setup_.gases))
                     return false;
         gasIndex_ = index;
-        isBailoutUsed_ = isBailoutUsed_ || dive_;
+        notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
     }
     isOnLoop_ = isOnLoop;
     finishControl();
@@ -105,10 +105,8 @@ bool DiveComputerCore::setSetpoint(double setPoint) {
     if (!setup_.isClosedCircuit || !LiveSetup::isSetPoint(setPoint))
         return false;
     setPoint_ = setPoint;
-    if (dive_) {
-        setPointMin_ = std::min(setPointMin_, setPoint);
-        setPointMax_ = std::max(setPointMax_, setPoint);
-    }
+    if (dive_)
+        notes_.addSetPoint(setPoint);
     finishControl();
     return true;
 }
@@ -117,8 +115,8 @@ void DiveComputerCore::finishControl() {
     applySetup();
     if (dive_)
         dive_->refresh(); // what he has just done may make his way up much longer
-    lastStops_ = 0;
-    if (dive_ && lastModelUpdate_ > 0)
+    notes_.lastStops = 0;
+    if (dive_ && notes_.lastModelUpdate > 0)
         logSample(lastSample_);
 }
 
@@ -148,9 +146,10 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
         return updateSurface(time);
 
     constexpr double shortestStep = 1, stopsInterval = 10;
-    if (lastModelUpdate_ == 0 || time - lastModelUpdate_ >= shortestStep)
-        updateDive(time, lastStops_ == 0 || time - lastStops_ >= stopsInterval ? CurrentDive::Stops::Compute
-                                                                               : CurrentDive::Stops::Keep);
+    if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
+        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
+                             ? CurrentDive::Stops::Compute
+                             : CurrentDive::Stops::Keep);
     detectEnd(time);
 }
 
@@ -245,37 +244,25 @@ void DiveComputerCore::startDive(double start) {
     diveSetup_ = setupDictionary_;
     diveGasIndex_ = gasIndex_;
     isOnLoop_ = setup_.isClosedCircuit;
-    isBailoutUsed_ = hadStop_ = false;
-    setPointMin_ = setPointMax_ = setPoint_;
-    depthTimeSum_ = bottomTemperatureDepth_ = 0;
-    lowestTemperature_ = bottomTemperature_ = NAN;
-    lastModelUpdate_ = lastStops_ = lastLog_ = sensorLimitSince_ = diveEventSince_ = 0;
-    logSamples_ = makeObject<BaseArray>();
-    alarms_.clear();
+    notes_ = DiveNotes(setPoint_);
+    sensorLimitSince_ = diveEventSince_ = 0;
     pendingDive_ = nullptr;
     applySetup();
 }
 
 void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
     constexpr double roomTemperature = 293.15, logInterval = 10;
-    const double duration = time - (lastModelUpdate_ > 0 ? lastModelUpdate_ : dive_->getStart());
+    const double duration = time - (notes_.lastModelUpdate > 0 ? notes_.lastModelUpdate : dive_->getStart());
     const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
     dive_->bridgeGap(depth_, ambientPressure, time);
     dive_->addSample(depth_, ambientPressure, time,
                      std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
-    depthTimeSum_ += std::max(0.0, duration) * depth_;
-    lastModelUpdate_ = time;
+    notes_.addReading(depth_, duration, lastTemperature_);
+    notes_.lastModelUpdate = time;
     if (stops == CurrentDive::Stops::Compute)
-        lastStops_ = time;
-    if (!std::isnan(lastTemperature_)) {
-        lowestTemperature_ = std::fmin(lowestTemperature_, lastTemperature_);
-        if (std::isnan(bottomTemperature_) || depth_ >= bottomTemperatureDepth_) {
-            bottomTemperature_ = lastTemperature_;
-            bottomTemperatureDepth_ = depth_;
-        }
-    }
+        notes_.lastStops = time;
     updateAlarms(time);
-    if (lastLog_ == 0 || time - lastLog_ >= logInterval)
+    if (notes_.lastLog == 0 || time - notes_.lastLog >= logInterval)
         logSample(time);
 }
 
@@ -295,8 +282,8 @@ void DiveComputerCore::logSample(double time) {
         sample.isOpenCircuit = !isOnLoop_;
     if (isOnLoop())
         sample.setPoint = setPoint_;
-    logSamples_->addObject(sample.toDictionary());
-    lastLog_ = time;
+    notes_.samples->addObject(sample.toDictionary());
+    notes_.lastLog = time;
 }
 
 // At the surface

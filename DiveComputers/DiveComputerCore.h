@@ -1,6 +1,6 @@
 #pragma once
 
-#include "DiveComputers/DiveAlarm.h"
+#include "DiveComputers/DiveNotes.h"
 #include "DiveComputers/LiveSetup.h"
 #include "DiveComputers/LogSample.h"
 #include "Model/CurrentDive.h"
@@ -37,7 +37,7 @@ public:
     bool isDiving() const { return static_cast<bool>(dive_); }
 
     // Alarms and the screen: DiveComputerScreen.cpp
-    void acknowledgeAlarm(const PN<BaseString>& identifier); // null or empty: all of them
+    void acknowledgeAlarm(const PN<BaseString>& identifier) { notes_.alarms.acknowledge(identifier); }
     NN<BaseDictionary> screenState();
 
     // The end of a dive: DiveComputerRecord.cpp. Ends the one in progress, and answers the finished dive as
@@ -84,7 +84,6 @@ private:
     const char* phase() const;
 
     void updateAlarms(double time);
-    void setAlarm(AlarmKind kind, AlarmLevel level, double time, bool isActive);
     double ceiling() const;
     std::optional<uint32_t> suggestedGas(double depth) const;
     NN<BaseDictionary> gasDictionary(const GasBlend& gas, double depth) const;
@@ -123,19 +122,7 @@ private:
     Owned<CurrentDive> dive_;
     Owned<BaseDictionary> diveSetup_; // with which it began
     uint32_t diveGasIndex_ = 0;       // likewise; the next dive begins with it, too
-    double lastModelUpdate_ = 0;
-    double lastStops_ = 0; // when the stops were computed; 0: at the next reading
-    double lastLog_ = 0;
-    double depthTimeSum_ = 0; // m·s
-    double lowestTemperature_ = NAN;
-    double bottomTemperature_ = NAN;
-    double bottomTemperatureDepth_ = 0;
-    double setPointMin_ = 0;
-    double setPointMax_ = 0;
-    bool isBailoutUsed_ = false;
-    bool hadStop_ = false;
-    Owned<BaseArray> logSamples_ = makeObject<BaseArray>();
-    DiveAlarms alarms_;
+    DiveNotes notes_;                 // at the surface those of the last dive, without samples and alarms
 
     // What the tissues say at the surface, as of then; 0: to be computed
     double lastSurfaceUpdate_ = 0;

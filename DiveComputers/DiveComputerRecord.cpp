@@ -20,7 +20,7 @@ PN<BaseDictionary> DiveComputerCore::endDive() {
 void DiveComputerCore::finishDive(double end) {
     if (end > dive_->getLastSampleTime())
         updateDive(end, CurrentDive::Stops::Compute);
-    if (end > lastLog_)
+    if (end > notes_.lastLog)
         logSample(end);
 
     const NN<BaseDictionary> record = writeComputerDive(end);
@@ -41,8 +41,8 @@ void DiveComputerCore::finishDive(double end) {
     dive_ = nullptr;
     diveSetup_ = nullptr;
     setup_.water = LiveSetup(setupDictionary_).water; // one given in the dive
-    alarms_.clear();
-    logSamples_ = makeObject<BaseArray>();
+    notes_.alarms = {};
+    notes_.samples = makeObject<BaseArray>();
     isOnLoop_ = setup_.isClosedCircuit;
     // Who ended on a rich gas begins the next dive on another, which loads him with more nitrogen.
     gasIndex_ = isActiveGas(diveGasIndex_) ? diveGasIndex_ : setup_.startGas;
@@ -53,7 +53,7 @@ void DiveComputerCore::finishDive(double end) {
 double DiveComputerCore::noFlyUntil(double end) const {
     constexpr double hour = 3600, day = 24 * hour;
     const bool isRepetitive = previousDive_ && dive_->getStart() - previousDive_->getEnd() < day;
-    return end + (isRepetitive || hadStop_ ? 18 : 12) * hour;
+    return end + (isRepetitive || notes_.hadStop ? 18 : 12) * hour;
 }
 
 NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
@@ -74,7 +74,7 @@ NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
         addGas(*gas, false);
 
     const auto samples = makeObject<BaseArray>();
-    for (const auto& sample : BaseArray::items<BaseDictionary>(logSamples_))
+    for (const auto& sample : BaseArray::items<BaseDictionary>(notes_.samples))
         if (BaseDictionary::numberForKey(sample, "t", 0) <= duration + slack)
             samples->addObject(sample);
 
@@ -96,15 +96,16 @@ NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
          {"gf_high", setup_.gradientFactors.high},
          {"computer", BaseDictionary::dictionaryForKey(setupDictionary_, "computer")}});
     if (duration > 0)
-        record->setObjectForKey(inHundredths(depthTimeSum_ / duration), "average_depth");
+        record->setObjectForKey(inHundredths(notes_.depthTimeSum / duration), "average_depth");
     const auto addTemperature = [&](double kelvin, KeyRef key) {
         if (!std::isnan(kelvin))
             record->setObjectForKey(inTenths(temperatureFromKelvin(kelvin, TemperatureUnit::Celsius)), key);
     };
-    addTemperature(lowestTemperature_, "water_temperature");
-    addTemperature(bottomTemperature_, "bottom_temperature");
+    addTemperature(notes_.lowestTemperature, "water_temperature");
+    addTemperature(notes_.bottomTemperature, "bottom_temperature");
     if (setup_.isClosedCircuit)
-        record->setObjectsForKeys(
-            {{"setpoint_low", setPointMin_}, {"setpoint_high", setPointMax_}, {"bailout", isBailoutUsed_}});
+        record->setObjectsForKeys({{"setpoint_low", notes_.setPointMin},
+                                   {"setpoint_high", notes_.setPointMax},
+                                   {"bailout", notes_.isBailoutUsed}});
     return record;
 }

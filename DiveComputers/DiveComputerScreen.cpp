@@ -3,8 +3,6 @@
 #include "DiveComputers/RecordValue.h"
 
 #include <algorithm>
-#include <utility>
-#include <vector>
 
 // What warns the diver, and what he reads.
 
@@ -28,48 +26,23 @@ void DiveComputerCore::updateAlarms(double time) {
     };
     const double rate = ascentRate(), highest = ceiling(), ppO2 = dive_->getPPO2(), cns = dive_->getCNSEnd();
     const double stopTime = dive_->getCurrentStop().time;
+    const auto setAlarm = [this, since = time - dive_->getStart()](AlarmKind kind, AlarmLevel level,
+                                                                   bool isActive) {
+        notes_.alarms.set(kind, level, since, isActive);
+    };
 
-    setAlarm(AlarmKind::AscentRate, levelIf(rate > dangerousAscent), time, rate > fastAscent);
-    setAlarm(AlarmKind::Ceiling, AlarmLevel::Danger, time, highest > 0 && highest - ceilingSlack > depth_);
-    setAlarm(AlarmKind::PPO2High, levelIf(ppO2 >= setup_.maxPPO2.deco), time,
+    setAlarm(AlarmKind::AscentRate, levelIf(rate > dangerousAscent), rate > fastAscent);
+    setAlarm(AlarmKind::Ceiling, AlarmLevel::Danger, highest > 0 && highest - ceilingSlack > depth_);
+    setAlarm(AlarmKind::PPO2High, levelIf(ppO2 >= setup_.maxPPO2.deco),
              ppO2 > setup_.maxPPO2.work + ppO2Slack);
-    setAlarm(AlarmKind::PPO2Low, AlarmLevel::Danger, time, ppO2 < (isOnLoop() ? leanestOnLoop : leanestGas));
-    setAlarm(AlarmKind::CNS, levelIf(cns >= fullCNS), time, cns >= highCNS);
-    setAlarm(AlarmKind::SensorLimit, AlarmLevel::Danger, time, sensorLimitSince_ > 0);
-    if (stopTime > 0 && !hadStop_) { // once in a dive
-        hadStop_ = true;
-        setAlarm(AlarmKind::Deco, AlarmLevel::Info, time, true);
-    } else if (stopTime == 0 && hadStop_) {
-        setAlarm(AlarmKind::Deco, AlarmLevel::Info, time, false);
-    }
-}
-
-void DiveComputerCore::setAlarm(AlarmKind kind, AlarmLevel level, double time, bool isActive) {
-    const auto entry = alarms_.find(kind);
-    if (entry == alarms_.end()) {
-        if (isActive)
-            alarms_.emplace(kind, DiveAlarm{.level = level, .since = time - dive_->getStart()});
-        return;
-    }
-    DiveAlarm& alarm = entry->second;
-    if (!isActive && alarm.isAcknowledged) {
-        alarms_.erase(entry);
-        return;
-    }
-    if (isActive && alarm.level != level) {
-        alarm.level = level;
-        alarm.isAcknowledged = false; // what he has acknowledged was another danger
-    }
-    alarm.isActive = isActive;
-}
-
-void DiveComputerCore::acknowledgeAlarm(const PN<BaseString>& identifier) {
-    const bool isForAll = !identifier || !identifier->length();
-    for (auto entry = alarms_.begin(); entry != alarms_.end();) {
-        auto& [kind, alarm] = *entry;
-        const bool isMeant = isForAll || nameOf(kind)->isEqual(*identifier);
-        alarm.isAcknowledged = alarm.isAcknowledged || isMeant;
-        entry = isMeant && !alarm.isActive ? alarms_.erase(entry) : std::next(entry);
+    setAlarm(AlarmKind::PPO2Low, AlarmLevel::Danger, ppO2 < (isOnLoop() ? leanestOnLoop : leanestGas));
+    setAlarm(AlarmKind::CNS, levelIf(cns >= fullCNS), cns >= highCNS);
+    setAlarm(AlarmKind::SensorLimit, AlarmLevel::Danger, sensorLimitSince_ > 0);
+    if (stopTime > 0 && !notes_.hadStop) { // once in a dive
+        notes_.hadStop = true;
+        setAlarm(AlarmKind::Deco, AlarmLevel::Info, true);
+    } else if (stopTime == 0 && notes_.hadStop) {
+        setAlarm(AlarmKind::Deco, AlarmLevel::Info, false);
     }
 }
 
@@ -165,7 +138,7 @@ void DiveComputerCore::addDiveToScreen(const NN<BaseDictionary>& screen) const {
     const double time = lastSample_ - dive_->getStart();
     screen->setObjectsForKeys({{"dive_time", inWhole(time)},
                                {"max_depth", inTenths(dive_->getMaxDepth())},
-                               {"average_depth", time > 0 ? inTenths(depthTimeSum_ / time) : 0},
+                               {"average_depth", time > 0 ? inTenths(notes_.depthTimeSum / time) : 0},
                                {"ceiling", inTenths(ceiling())},
                                {"tts", inWhole(dive_->getTimeToSurface())},
                                {"cns", inTenths(dive_->getCNSEnd() * 100)},
@@ -179,16 +152,7 @@ void DiveComputerCore::addDiveToScreen(const NN<BaseDictionary>& screen) const {
     else
         screen->setObjectForKey(inWhole(dive_->getNoDecoTime()), "ndl");
 
-    std::vector<std::pair<AlarmKind, DiveAlarm>> alarms(alarms_.begin(), alarms_.end());
-    std::stable_sort(alarms.begin(), alarms.end(),
-                     [](const auto& a, const auto& b) { return a.second.since < b.second.since; });
-    const auto list = makeObject<BaseArray>();
-    for (const auto& [kind, alarm] : alarms) {
-        const NN<BaseDictionary> entry = alarm.toDictionary();
-        entry->setObjectForKey(nameOf(kind), "id");
-        list->addObject(entry);
-    }
-    screen->setObjectForKey(list, "alarms");
+    screen->setObjectForKey(notes_.alarms.toArray(), "alarms");
 }
 
 NN<BaseDictionary> DiveComputerCore::surfaceDictionary() {

@@ -29,39 +29,36 @@ double celsius(double kelvin) {
 } // namespace
 
 NN<BaseDictionary> DiveComputerCore::saveState() const {
-    const auto alarms = makeObject<BaseDictionary>();
-    for (const auto& [kind, alarm] : alarms_)
-        alarms->setObjectForKey(alarm.toDictionary(), nameOf(kind));
     const NN<BaseDictionary> state = BaseDictionary::dictionaryWithKeysAndValues({
         {"version", 1},
         {"setup", copyOf(*setupDictionary_)},
         {"gas_index", gasIndex_},
         {"on_loop", isOnLoop_},
         {"setpoint", setPoint_},
-        {"bailout_used", isBailoutUsed_},
-        {"setpoint_min", setPointMin_},
-        {"setpoint_max", setPointMax_},
+        {"bailout_used", notes_.isBailoutUsed},
+        {"setpoint_min", notes_.setPointMin},
+        {"setpoint_max", notes_.setPointMax},
         {"dive_event_since", diveEventSince_},
         {"last_sample", lastSample_},
-        {"last_model", lastModelUpdate_},
-        {"last_deco", lastStops_},
-        {"last_log", lastLog_},
+        {"last_model", notes_.lastModelUpdate},
+        {"last_deco", notes_.lastStops},
+        {"last_log", notes_.lastLog},
         {"sensor_limit_since", sensorLimitSince_},
         {"last_depth", depth_},
         {"last_known_depth", lastKnownDepth_},
-        {"depth_time_sum", depthTimeSum_},
-        {"had_stop", hadStop_},
+        {"depth_time_sum", notes_.depthTimeSum},
+        {"had_stop", notes_.hadStop},
         {"pending_given", isPendingGiven_},
         {"no_fly_until", noFlyUntil_},
-        {"log_samples", logSamples_->copy(CopyMode::Shared)},
-        {"alarms", alarms},
-        {"bottom_temperature_depth", bottomTemperatureDepth_},
+        {"log_samples", notes_.samples->copy(CopyMode::Shared)},
+        {"alarms", notes_.alarms.toDictionary()},
+        {"bottom_temperature_depth", notes_.bottomTemperatureDepth},
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
-    state->setDoubleForKey(celsius(lowestTemperature_), "min_temperature");
-    state->setDoubleForKey(celsius(bottomTemperature_), "bottom_temperature");
+    state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
+    state->setDoubleForKey(celsius(notes_.bottomTemperature), "bottom_temperature");
     if (dive_)
         state->setObjectsForKeys(
             {{"dive", dive_->encodeToDictionary().nonNull()}, {"dive_setup", copyOf(*diveSetup_)}});
@@ -109,42 +106,35 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     diveGasIndex_ = index("next_gas_index", index("dive_gas_index", setup_.startGas));
     isOnLoop_ = flag("on_loop");
     setPoint_ = setPoint("setpoint", setup_.setPointLow);
-    isBailoutUsed_ = flag("bailout_used");
-    setPointMin_ = setPoint("setpoint_min", setPoint_);
-    setPointMax_ = setPoint("setpoint_max", setPoint_);
+    notes_ = DiveNotes(setPoint_);
+    notes_.isBailoutUsed = flag("bailout_used");
+    notes_.setPointMin = setPoint("setpoint_min", setPoint_);
+    notes_.setPointMax = setPoint("setpoint_max", setPoint_);
 
     lastSample_ = number("last_sample");
     if (!isTime(lastSample_)) // it would hide every reading to come
         lastSample_ = 0;
     const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample_); };
     diveEventSince_ = time("dive_event_since");
-    lastModelUpdate_ = time("last_model");
-    lastStops_ = 0;
-    lastLog_ = time("last_log");
+    notes_.lastModelUpdate = time("last_model");
+    notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
-    depthTimeSum_ = number("depth_time_sum");
-    hadStop_ = flag("had_stop");
+    notes_.depthTimeSum = number("depth_time_sum");
+    notes_.hadStop = flag("had_stop");
     isPendingGiven_ = flag("pending_given");
     noFlyUntil_ = number("no_fly_until");
     lastTemperature_ = kelvin("last_temperature");
-    lowestTemperature_ = kelvin("min_temperature");
-    bottomTemperature_ = kelvin("bottom_temperature");
-    bottomTemperatureDepth_ = number("bottom_temperature_depth");
+    notes_.lowestTemperature = kelvin("min_temperature");
+    notes_.bottomTemperature = kelvin("bottom_temperature");
+    notes_.bottomTemperatureDepth = number("bottom_temperature_depth");
     recent_.clear();
     lastSurfaceUpdate_ = 0;
 
-    logSamples_ = makeObject<BaseArray>();
     for (const auto& sample : BaseDictionary::dictionariesForKey(state, "log_samples"))
-        logSamples_->addObject(sample);
-    alarms_.clear();
-    for (const auto& [key, value] :
-         BaseDictionary::entries(BaseDictionary::dictionaryForKey(state, "alarms")))
-        if (const PN<BaseNumber> kind = namesOf(AlarmKind()).findValueForName(asBaseString(key)))
-            if (const PN<BaseDictionary> alarm = asBaseDictionary(value))
-                alarms_.emplace(static_cast<AlarmKind>(kind->intValue()),
-                                DiveAlarm::fromDictionary(alarm.nonNull()));
+        notes_.samples->addObject(sample);
+    notes_.alarms = DiveAlarms::fromDictionary(BaseDictionary::dictionaryForKey(state, "alarms"));
     pendingDive_ = BaseDictionary::dictionaryForKey(state, "pending_dive");
 
     if (const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive"))

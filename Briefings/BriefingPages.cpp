@@ -142,6 +142,6 @@ std::string DiveBriefingToPDF::slateEmergency() const {
     const std::string place = textOf(emergency, "oxygen_location"),
                       places = titlesOf("oxygen_places", emergency, "oxygen_places");
     if (!place.empty() || !places.empty())
-        text += "O2: " + (place.empty() ? places : place) + "\n";
+        text += "O2" + localizedOrFallback(": "_S, ": ") + (place.empty() ? places : place) + "\n";
     return shortened(text, longestSlateText);
 }

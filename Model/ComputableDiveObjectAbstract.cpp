@@ -12,6 +12,11 @@ NN<BaseString> localized(const NN<BaseString>& key) {
     return BaseLocalizationManager::localize(key);
 }
 
+// "Conditions: Salt water", with the colon as the user's language sets it.
+NN<BaseString> labelled(const NN<BaseString>& label, const NN<BaseString>& value) {
+    return BaseString::stringWithFormat("%S%S%S", label, localized(": "_S), value);
+}
+
 int wholePercent(double fraction) {
     return static_cast<int>(std::lround(fraction * 100));
 }
@@ -213,33 +218,35 @@ NN<BaseString> ComputableDiveObjectAbstract::getLegends() const {
 }
 
 NN<BaseString> ComputableDiveObjectAbstract::modelLegend() const {
-    NN<BaseString> name = parameters_->getDecompressionModelName();
-    if (localized("OK"_S)->text() == "예") // the fonts for Korean have no umlauts
-        name = name->stringByRemovingDiacritics();
+    // A language whose fonts have no umlauts writes the name without.
+    const NN<BaseString> name =
+        parameters_->getDecompressionModelName()->stringByReplacingOccurrencesOfString(
+            "Bühlmann", localized("Bühlmann"_S));
     const uint32_t previousCount = BaseArray::count(previousSummaries_);
     return BaseString::stringWithFormat(
         "%S %S%S", localized("DECO_MODEL"_S), name,
-        previousCount > 0
-            ? BaseString::stringWithFormat(", %S: %d", localized("PREVIOUS_DIVES"_S), previousCount)
-            : ""_S);
+        previousCount > 0 ? BaseString::stringWithFormat(", %S%S%d", localized("PREVIOUS_DIVES"_S),
+                                                         localized(": "_S), previousCount)
+                          : ""_S);
 }
 
 NN<BaseString> ComputableDiveObjectAbstract::conservatismLegend() const {
-    const NN<BaseString> label = localized("CONSERVATISM"_S);
     const NN<BaseString> line =
-        isZH16(parameters_->getDecompressionModel())
-            ? BaseString::stringWithFormat("%S: %S (%S)", label, localized("gradient_factors"_S),
-                                           gradientFactorsText(*parameters_))
-            : BaseString::stringWithFormat("%S: %S", label, parameters_->getConservatismText());
+        labelled(localized("CONSERVATISM"_S),
+                 isZH16(parameters_->getDecompressionModel())
+                     ? BaseString::stringWithFormat("%S (%S)", localized("gradient_factors"_S),
+                                                    gradientFactorsText(*parameters_))
+                     : parameters_->getConservatismText());
     if (!parameters_->isHeliumPenaltyDisabled())
         return line;
     return BaseString::stringWithFormat("%S, %S", line, localized("HELIUM_PENALITY_DISABLED"_S));
 }
 
 NN<BaseString> ComputableDiveObjectAbstract::conditionsLegend() const {
-    return BaseString::stringWithFormat(
-        "%S: %S, %S %S", localized("CONDITIONS"_S), localized(waterTypeKey(dive_->getWaterType())),
-        localized("ALTITUDE"_S), CompositeUnit::altitude(0)->formatValue(dive_->getSurfaceAltitude()));
+    return labelled(localized("CONDITIONS"_S),
+                    BaseString::stringWithFormat(
+                        "%S, %S %S", localized(waterTypeKey(dive_->getWaterType())), localized("ALTITUDE"_S),
+                        CompositeUnit::altitude(0)->formatValue(dive_->getSurfaceAltitude())));
 }
 
 NN<BaseString> ComputableDiveObjectAbstract::gasesLegend() const {
@@ -248,16 +255,16 @@ NN<BaseString> ComputableDiveObjectAbstract::gasesLegend() const {
         names->addObject(localized(gas->getName()));
     const NN<BaseString> gases = BaseString::stringByJoiningArray(names, ", ");
     if (dive_->getDiveMode() == DiveMode::OpenCircuit)
-        return BaseString::stringWithFormat(
-            "%S: %S", localized(BaseArray::count(names) < 2 ? "ONE_GAS_AVAILABLE"_S : "MANY_GAS_AVAILABLE"_S),
-            gases);
+        return labelled(
+            localized(BaseArray::count(names) < 2 ? "ONE_GAS_AVAILABLE"_S : "MANY_GAS_AVAILABLE"_S), gases);
 
     const PN<GasBlend> diluent = dive_->getDiluent();
     const NN<BaseString> loop = BaseString::stringWithFormat(
-        "%S: %S - Setpoint %.1f/%.1f/%.1f", localized("DILUENT_GAS"_S),
-        diluent ? localized(diluent->getName()) : ""_S, parameters_->getSetPointFirstDescent(),
-        parameters_->getSetPointBottom(), parameters_->getSetPointDeco());
+        "%S - Setpoint %.1f/%.1f/%.1f",
+        labelled(localized("DILUENT_GAS"_S), diluent ? localized(diluent->getName()) : ""_S),
+        parameters_->getSetPointFirstDescent(), parameters_->getSetPointBottom(),
+        parameters_->getSetPointDeco());
     if (!hasBailoutPlan())
         return loop;
-    return BaseString::stringWithFormat("%S - %S: %S", loop, localized("BAILOUT_GAS"_S), gases);
+    return BaseString::stringWithFormat("%S - %S", loop, labelled(localized("BAILOUT_GAS"_S), gases));
 }

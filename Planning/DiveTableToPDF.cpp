@@ -63,7 +63,7 @@ NN<BaseArray> DiveTableToPDF::previousDiveRows() const {
                                           ? diveHeader(index)
                                           : BaseString::stringWithFormat("%S %u", label("DIVE"_S), index + 1);
         rows->addObject(row({BaseString::stringWithFormat(
-            "%S: %S", header,
+            "%S%S%S", header, label(": "_S),
             BaseDictionary::stringForKeyWithDefault(asBaseDictionary(summary), "title", ""_S))}));
         ++index;
     }

@@ -37,6 +37,8 @@ constexpr Label labels[] = {
       "Sem gases de deco", "Gas deco persi", "Alle decogas kwijt", "Utrata gazów deko", "Без декогазов",
       "減圧ガス全喪失", "减压气体全部丢失", "감압 기체 모두 상실"}},
 
+    {": ", {": ", " : ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": "}},
+
     // The schedule
     {"Depth",
      {"Depth", "Profondeur", "Tiefe", "Prof.", "Prof.", "Profondità", "Diepte", "Głębokość", "Глубина",

@@ -1,5 +1,6 @@
 #include "Core/Configuration/BaseLocalizationManager.h"
 
+#include "Briefings/BriefingVocabulary.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/JSONParser.h"
 #include "Model/DiveIssue.h"
@@ -68,11 +69,17 @@ void addKeysOfCall(const std::string& code, std::ptrdiff_t position, std::set<st
     }
 }
 
-// The keys that the engine's code hands to the functions that look them up.
-std::set<std::string> keysInCode() {
-    static const std::regex call(R"(\b(localized?|rate|presentUserAlert)\()");
-    static const std::regex splitLiteral("\"\\s*\n\\s*\"");
+// What the engine's code hands to the functions that look texts up.
+struct TextsInCode {
     std::set<std::string> keys;
+    Table defaults; // for hosts that load no language
+};
+
+TextsInCode textsInCode() {
+    static const std::regex call(R"(\b(localized?|rate|presentUserAlert)\()");
+    static const std::regex withDefault(R"re(\blocalizedOrFallback\(\s*"(\w+)"_S,\s*"([^"]+)"\))re");
+    static const std::regex splitLiteral("\"\\s*\n\\s*\"");
+    TextsInCode texts;
     for (const auto& folder : std::filesystem::directory_iterator(SOURCE_FOLDER)) {
         const std::string folderName = folder.path().filename();
         if (!folder.is_directory() || folderName == "build" || folderName.starts_with('.'))
@@ -83,10 +90,13 @@ std::set<std::string> keysInCode() {
                 continue;
             const std::string code = std::regex_replace(contentsOf(file.path()), splitLiteral, "");
             for (std::sregex_iterator match(code.begin(), code.end(), call), end; match != end; ++match)
-                addKeysOfCall(code, match->position() + match->length(), keys);
+                addKeysOfCall(code, match->position() + match->length(), texts.keys);
+            for (std::sregex_iterator match(code.begin(), code.end(), withDefault), end; match != end;
+                 ++match)
+                texts.defaults.emplace((*match)[1], (*match)[2]);
         }
     }
-    return keys;
+    return texts;
 }
 } // namespace
 
@@ -121,12 +131,6 @@ TEST(BaseLocalizationManager, theTablesOfAllLanguagesFitTogether) {
     }
 }
 
-// The legends of plans tell by this text that their fonts have no umlauts.
-TEST(BaseLocalizationManager, koreanIsRecognisedByItsOK) {
-    BaseAutoreleasePool pool;
-    EXPECT_EQ(tableOf("ko")["OK"], "예");
-}
-
 // So that a change of a text is a change of one line, and a new key has one place.
 TEST(BaseLocalizationManager, aTableHoldsOneKeyALineInOrder) {
     BaseAutoreleasePool pool;
@@ -150,7 +154,7 @@ TEST(BaseLocalizationManager, aTableHoldsOneKeyALineInOrder) {
 
 TEST(BaseLocalizationManager, everyKeyOfTheCodeHasAText) {
     BaseAutoreleasePool pool;
-    std::set<std::string> keys = keysInCode();
+    std::set<std::string> keys = textsInCode().keys;
     EXPECT_TRUE(keys.contains("NO_DECO"));
     // Those that the code puts together or hands on.
     keys.insert({"AIR", "OXYGEN", "SALT_WATER_1030", "SALT_WATER", "FRESH_WATER", "DURATION_TOO_SHORT",
@@ -168,6 +172,22 @@ TEST(BaseLocalizationManager, everyKeyOfTheCodeHasAText) {
     const Table english = tableOf("en");
     std::erase_if(keys, [&](const std::string& key) { return english.contains(key); });
     EXPECT_THAT(keys, IsEmpty());
+}
+
+TEST(BaseLocalizationManager, theDefaultsOfTheCodeAreTheEnglishTexts) {
+    BaseAutoreleasePool pool;
+    Table defaults = textsInCode().defaults;
+    EXPECT_TRUE(defaults.contains("BRIEFING_MAX_DEPTH"));
+    for (const BriefingVocabulary& vocabulary : briefingVocabularies())
+        for (const BriefingVocabularyEntry& entry : vocabulary.entries) {
+            const std::string key(vocabularyLocalizationKey(vocabulary.name, entry.code)->text());
+            defaults.emplace(key, entry.title);
+            if (!entry.text.empty() && vocabulary.name != "licences") // those have addresses
+                defaults.emplace(key + "_TEXT", entry.text);
+        }
+    Table english = tableOf("en");
+    for (const auto& [key, text] : defaults)
+        EXPECT_EQ(english[key], text) << key;
 }
 
 TEST(BaseLocalizationManager, eachLanguageChangesTheTextsAtOnce) {

@@ -1,6 +1,7 @@
 #include "Briefings/BriefingTexts.h"
 
 #include "Briefings/BriefingVocabulary.h"
+#include "Model/DivePhysics.h"
 
 #include <array>
 
@@ -78,7 +79,7 @@ std::string monthName(int month, bool isInDate) {
 }
 
 std::string Units::length(double metres) const {
-    return isImperial_ ? format("%.0f ft", metres / 0.3048) : format("%.0f m", metres);
+    return isImperial_ ? format("%.0f ft", metres / foot) : format("%.0f m", metres);
 }
 std::string Units::pressure(double bar) const {
     return isImperial_ ? format("%.0f psi", bar * 14.5038) : format("%.0f bar", bar);

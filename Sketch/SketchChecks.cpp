@@ -3,6 +3,7 @@
 #include "Core/Cryptography/BaseUUID.h"
 #include "Core/IO/FileNames.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
+#include "Sketch/SketchSymbols.h"
 
 #include <algorithm>
 #include <array>
@@ -14,13 +15,6 @@ constexpr uint32_t maximumItems = 5000;
 constexpr uint32_t maximumPoints = 10'000; // of one list
 constexpr size_t pointBudget = 100'000;    // of a sketch
 
-constexpr std::string_view symbolKinds[] = {
-    "poi",       "mooring",    "shot_line",   "buoy",       "entry",        "exit",      "pick_up",
-    "boat",      "current",    "hazard",      "anchor",     "swim_through", "cave",      "arch",
-    "wreck",     "lighthouse", "parking",     "ladder",     "flag",         "coral",     "fish",
-    "school",    "shark",      "whale_shark", "ray",        "manta",        "turtle",    "dolphin",
-    "barracuda", "moray",      "octopus",     "nudibranch", "seahorse",     "jellyfish", "crab",
-};
 constexpr std::string_view objectKinds[] = {"hull",    "box",  "cylinder",  "cone",
                                             "boulder", "arch", "coral_head"};
 constexpr std::string_view reliefKinds[] = {"hump", "ridge", "channel", "slope", "plateau", "hole"};
@@ -123,7 +117,7 @@ uint32_t validateSketchItem(const RecordCheck& item) {
     if (!type) {
         item.add("type", RecordError::missing);
     } else if (type->text() == "symbol") {
-        item.name("kind", symbolKinds);
+        item.name("kind", sketchSymbolKinds());
     } else if (type->text() == "object") {
         validateObject(item);
     } else if (type->text() == "wall") {

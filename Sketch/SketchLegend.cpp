@@ -13,15 +13,6 @@ constexpr double smallViewport = 480; // pixels, below which there is room for d
 constexpr size_t maximumSymbols = 12;
 constexpr DrawKey decorations{.layer = SketchLayer::decorations};
 
-// In the order of the legend.
-constexpr std::string_view symbolKinds[] = {
-    "mooring",    "shot_line",   "buoy",       "entry",        "exit",      "pick_up", "boat",
-    "current",    "hazard",      "anchor",     "swim_through", "cave",      "arch",    "wreck",
-    "lighthouse", "parking",     "ladder",     "flag",         "coral",     "fish",    "school",
-    "shark",      "whale_shark", "ray",        "manta",        "turtle",    "dolphin", "barracuda",
-    "moray",      "octopus",     "nudibranch", "seahorse",     "jellyfish", "crab",
-};
-
 // Where an entry stands: depths by themselves, then all others.
 constexpr double natureKey = 1000;
 constexpr double areaKey = 1500;
@@ -146,8 +137,8 @@ private:
 
     void addSymbolsAndRoute(std::vector<LegendEntry>& entries) const {
         size_t count = 0;
-        for (const std::string_view kind : symbolKinds)
-            if (count < maximumSymbols &&
+        for (const std::string_view kind : sketchSymbolKinds())
+            if (kind != "poi" && count < maximumSymbols && // numbered points need no legend
                 std::any_of(content_.marks.begin(), content_.marks.end(), [&](const SketchMark& mark) {
                     return mark.type == SketchMarkType::Symbol && mark.kind == kind;
                 })) {

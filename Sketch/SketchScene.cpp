@@ -3,6 +3,7 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
+#include "Model/DivePhysics.h"
 
 #include <algorithm>
 #include <numeric>
@@ -115,7 +116,7 @@ std::string SketchScene::depthLabelText(double depth) const {
 }
 
 std::string SketchScene::distanceLabelText(double metres) const {
-    return std::string((options_.isImperial ? BaseString::stringWithFormat("%.0f ft", metres / 0.3048)
+    return std::string((options_.isImperial ? BaseString::stringWithFormat("%.0f ft", metres / foot)
                                             : BaseString::stringWithFormat("%g m", metres))
                            ->text());
 }

@@ -96,22 +96,36 @@ constexpr SymbolShape octopusArm(double reach) {
                 {{0.4 * reach, 0}, {reach, 0.4}, {1.3 * reach, 0.55}, {1.1 * reach, 0.9}});
 }
 
-// Later shapes of a symbol lie on top.
+// An arrow whose length grows with the strength.
+constexpr SymbolShape currentArrow(double strength) {
+    const double tip = std::min(1.0, 0.5 * strength + 0.45), shoulder = 0.55 - tip;
+    return polygon("current", 0x1971C2,
+                   {{-0.18, tip},
+                    {0.18, tip},
+                    {0.18, shoulder},
+                    {0.5, shoulder},
+                    {0, -tip},
+                    {-0.5, shoulder},
+                    {-0.18, shoulder}});
+}
+
+// What symbols there are, in the order of the legend. Later shapes of a symbol lie on top.
 constexpr SymbolShape shapes[] = {
     disc("poi", 0, 0, 1, 0x1C7ED6),
     line("mooring", ink, 0.12, {{0.55, -0.55}, {1.1, -1.1}}),
     disc("mooring", 0, 0, 0.85, white),
     plainPolygon("mooring", 0x1C7ED6, {{-0.84, -0.18}, {0.84, -0.18}, {0.84, 0.18}, {-0.84, 0.18}}),
-    disc("buoy", 0, 0, 0.7, 0xFAB005),
     line("shot_line", ink, 0.1, {{0, -0.2}, {0, 1}}),
     disc("shot_line", 0, -0.45, 0.5, 0xE03131),
+    disc("buoy", 0, 0, 0.7, 0xFAB005),
     polygon("entry", 0x2F9E44,
             {{-0.45, -1}, {0.45, -1}, {0.45, 0.1}, {0.9, 0.1}, {0, 1}, {-0.9, 0.1}, {-0.45, 0.1}}),
     polygon("exit", 0xE03131,
             {{-0.45, 1}, {0.45, 1}, {0.45, -0.1}, {0.9, -0.1}, {0, -1}, {-0.9, -0.1}, {-0.45, -0.1}}),
-    polygon("boat", white, boatHull),
     polygon("pick_up", 0xFAB005, boatHull),
     letter("pick_up", "P", ink, 0.9),
+    polygon("boat", white, boatHull),
+    currentArrow(1),
     polygon("hazard", 0xFAB005, {{0, -1}, {1, 0.8}, {-1, 0.8}}),
     letter("hazard", "!", ink, 1.1),
     line("anchor", ink, 0.16, {{0, -0.9}, {0, 0.8}}),
@@ -119,9 +133,9 @@ constexpr SymbolShape shapes[] = {
     line("anchor", ink, 0.16, {{-0.8, 0.25}, {-0.55, 0.65}, {0, 0.85}, {0.55, 0.65}, {0.8, 0.25}}),
     disc("anchor", 0, -0.95, 0.15, white),
     line("swim_through", 0x495057, 0.3, archway),
-    line("arch", 0x495057, 0.3, archway),
     polygon("cave", 0x495057,
             {{-1, 0.7}, {-0.92, -0.05}, {-0.65, -0.55}, {0, -0.8}, {0.65, -0.55}, {0.92, -0.05}, {1, 0.7}}),
+    line("arch", 0x495057, 0.3, archway),
     polygon("wreck", 0x8B5A3C, {{-1, -0.25}, {-0.1, -0.25}, {0.05, 0.1}, {-0.15, 0.45}, {-0.85, 0.45}}),
     polygon("wreck", 0x8B5A3C,
             {{0.15, -0.35}, {0.65, -0.35}, {1, -0.05}, {0.6, 0.35}, {0.3, 0.35}, {0.35, 0}}),
@@ -172,11 +186,6 @@ constexpr SymbolShape shapes[] = {
     spot("whale_shark", 0.2, 0.08, 0.05, white),
     spot("whale_shark", 0.5, -0.02, 0.05, white),
     spot("whale_shark", 0.72, -0.04, 0.05, ink),
-    polygon("barracuda", 0xADB5BD, {{-0.8, 0}, {-1, -0.32}, {-0.93, 0}, {-1, 0.32}}),
-    polygon("barracuda", 0xADB5BD,
-            {{-0.85, 0}, {-0.4, -0.14}, {0.4, -0.13}, {0.98, 0.02}, {0.4, 0.11}, {-0.4, 0.12}}),
-    line("barracuda", 0x495057, 0.04, {{-0.5, 0}, {0.5, 0}}),
-    spot("barracuda", 0.75, -0.03, 0.045, ink),
     line("ray", 0x7A6447, 0.08, {{0, 0.55}, {0.12, 1}}),
     polygon("ray", 0xA68A64, {{0, -0.75}, {0.78, 0}, {0, 0.6}, {-0.78, 0}}),
     spot("ray", -0.15, -0.35, 0.06, ink),
@@ -225,6 +234,11 @@ constexpr SymbolShape shapes[] = {
              {-0.1, 0.21},
              {-0.6, 0.15}}),
     spot("dolphin", 0.66, -0.07, 0.045, ink),
+    polygon("barracuda", 0xADB5BD, {{-0.8, 0}, {-1, -0.32}, {-0.93, 0}, {-1, 0.32}}),
+    polygon("barracuda", 0xADB5BD,
+            {{-0.85, 0}, {-0.4, -0.14}, {0.4, -0.13}, {0.98, 0.02}, {0.4, 0.11}, {-0.4, 0.12}}),
+    line("barracuda", 0x495057, 0.04, {{-0.5, 0}, {0.5, 0}}),
+    spot("barracuda", 0.75, -0.03, 0.045, ink),
     line("moray", ink, 0.3, morayBody),
     line("moray", 0x9AA829, 0.2, morayBody),
     polygon("moray", 0x9AA829, {{0.6, -0.05}, {0.75, -0.3}, {0.98, -0.22}, {0.92, -0.05}}),
@@ -288,19 +302,6 @@ constexpr SymbolShape shapes[] = {
     polygon(unknownKind, 0x868E96, {{0, -0.8}, {0.8, 0}, {0, 0.8}, {-0.8, 0}}),
 };
 
-// An arrow whose length grows with the strength.
-SymbolShape currentArrow(double strength) {
-    const double tip = std::min(1.0, 0.5 * strength + 0.45), shoulder = 0.55 - tip;
-    return polygon("current", 0x1971C2,
-                   {{-0.18, tip},
-                    {0.18, tip},
-                    {0.18, shoulder},
-                    {0.5, shoulder},
-                    {0, -tip},
-                    {-0.5, shoulder},
-                    {-0.18, shoulder}});
-}
-
 class SymbolPainter {
 public:
     explicit SymbolPainter(const SketchSymbol& symbol)
@@ -361,17 +362,24 @@ private:
 };
 } // namespace
 
+std::span<const std::string_view> sketchSymbolKinds() {
+    static const std::vector<std::string_view> kinds = [] {
+        std::vector<std::string_view> list;
+        for (const SymbolShape& shape : shapes)
+            if (shape.kind != unknownKind && (list.empty() || shape.kind != list.back()))
+                list.push_back(shape.kind);
+        return list;
+    }();
+    return kinds;
+}
+
 std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol) {
+    const auto kinds = sketchSymbolKinds();
+    const bool isKnown = std::ranges::find(kinds, symbol.kind) != kinds.end();
     SymbolPainter painter(symbol);
-    if (symbol.kind == "current") {
-        painter.add(currentArrow(symbol.strength));
-        return painter.takePrimitives();
-    }
-    const bool isKnown = std::any_of(std::begin(shapes), std::end(shapes),
-                                     [&](const SymbolShape& shape) { return shape.kind == symbol.kind; });
     for (const SymbolShape& shape : shapes)
         if (shape.kind == (isKnown ? symbol.kind : unknownKind))
-            painter.add(shape);
+            painter.add(shape.kind == "current" ? currentArrow(symbol.strength) : shape);
     if (symbol.kind == "poi" && symbol.number > 0) {
         const std::string number = std::to_string(symbol.number);
         painter.add(letter("poi", number, white, 1.15));

@@ -2,6 +2,8 @@
 
 #include "Sketch/SketchPrimitive.h"
 
+#include <span>
+
 // A symbol of a map: a mooring, an entry, a shark, …
 struct SketchSymbol {
     std::string_view kind; // an unknown one is a diamond
@@ -13,6 +15,9 @@ struct SketchSymbol {
     double strength = 0;     // of a "current"
     std::string_view item{}; // the id that its shapes carry
 };
+
+// What a symbol can be, in the order of the legend.
+std::span<const std::string_view> sketchSymbolKinds();
 
 // The shapes of a symbol, those on top last. The caller adds them to a scene with a draw key.
 std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol);

@@ -16,7 +16,8 @@ bool BaseDictionary::writeToFile(const NN<BaseString>& path) const {
 }
 
 PN<BaseObject> JSONParser::parseFile(const PN<BaseString>& path, Syntax syntax, uint64_t refillSize) {
-    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    // Closed at once: a request may read more files than a process can have open.
+    const Owned<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
     return file ? parseStream(*file, syntax, refillSize) : nullptr;
 }
 

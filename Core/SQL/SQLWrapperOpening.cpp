@@ -222,7 +222,7 @@ bool SQLWrapper::isCacheDamaged() const {
     const int64_t size = BaseFile::fileSizeAtPath(journal);
     if (size <= largestHotJournal || isWrittenByOthers())
         return false;
-    const PN<BaseFile> stream = BaseFile::openAtPath(journal, BaseFile::OpenRead);
+    const Owned<BaseFile> stream = BaseFile::openAtPath(journal, BaseFile::OpenRead);
     const std::span<const uint8_t> firstByte = stream ? stream->readChunk(1) : std::span<const uint8_t>();
     if (firstByte.empty() || firstByte[0] == 0)
         return false; // a transaction that has ended

@@ -170,10 +170,13 @@ TEST(JSONParser, readsFiles) {
     BaseAutoreleasePool pool;
     const PN<BaseFile> file = BaseFile::createTemporaryFile();
     ASSERT_TRUE(BaseFile::writeStringAtomically(file->path(), "[1, 2 /**/]"));
+    const auto openFiles = [] { return Platform::files().namesInFolder("/proc/self/fd").value(); };
+    const auto before = openFiles();
     EXPECT_EQ(describe(JSONParser::parseFile(file->path(), JSONParser::lenient, 65536)),
               "BaseTypedArray<BaseNumber> [1,2]");
     EXPECT_FALSE(JSONParser::parseFile(file->path(), 65536));
     EXPECT_FALSE(JSONParser::parseFile("/missing"_S, 65536));
+    EXPECT_EQ(openFiles(), before) << "one request may read thousands";
 }
 
 // The order of a parsed object's keys reaches the host. It is that of a dictionary filled key by key, which

@@ -15,7 +15,7 @@ enum class FileFormat : uint8_t { Unknown, UDDF, SubsurfaceXML, Archive };
 
 FileFormat detectDiveLogFormat(const PN<BaseString>& path) {
     constexpr uint64_t headLength = 1024;
-    const PN<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
+    const Owned<BaseFile> file = BaseFile::openAtPath(path, BaseFile::OpenRead);
     if (!file)
         return FileFormat::Unknown;
     const std::span<const uint8_t> bytes = file->readChunk(headLength);

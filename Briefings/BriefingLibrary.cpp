@@ -77,8 +77,8 @@ BriefingLibrary::RecordKey::fromNames(const PN<BaseDictionary>& names) {
 
 NN<BaseString> BriefingLibrary::directoryOf(const RecordKey& key) const {
     if (key.kind == BriefingRecordKind::Centre)
-        return rootPath_;
-    return rootPath_
+        return directory_;
+    return directory_
         ->stringByAppendingPathComponent(key.kind == BriefingRecordKind::Site ? "sites" : "briefings")
         ->stringByAppendingPathComponent(key.id);
 }
@@ -163,7 +163,7 @@ NN<BaseArray> BriefingLibrary::listSites() const {
     removeStaleFolders();
     std::vector<std::pair<std::string, Owned<BaseDictionary>>> sites; // by the name in lower case
     for (const auto& name :
-         BaseStringArray::items(foldersIn(rootPath_->stringByAppendingPathComponent("sites")))) {
+         BaseStringArray::items(foldersIn(directory_->stringByAppendingPathComponent("sites")))) {
         const BaseAutoreleasePool pool;
         const RecordKey key{BriefingRecordKind::Site, name};
         if (const PN<SiteBriefing> site = readSite(name))
@@ -180,7 +180,7 @@ NN<BaseArray> BriefingLibrary::listSites() const {
 
 void BriefingLibrary::removeStaleFolders() const {
     const Lock lock(mutex_);
-    const NN<BaseString> sites = rootPath_->stringByAppendingPathComponent("sites");
+    const NN<BaseString> sites = directory_->stringByAppendingPathComponent("sites");
     for (const auto& name : BaseStringArray::items(BaseFile::listDirectory(sites))) {
         const NN<BaseString> folder = sites->stringByAppendingPathComponent(name);
         const bool isHidden = name->text().starts_with('.');
@@ -196,7 +196,7 @@ void BriefingLibrary::removeStaleFolders() const {
 NN<BaseArray> BriefingLibrary::listBriefings() const {
     std::vector<std::pair<double, Owned<BaseDictionary>>> briefings; // by date
     for (const auto& name :
-         BaseStringArray::items(foldersIn(rootPath_->stringByAppendingPathComponent("briefings")))) {
+         BaseStringArray::items(foldersIn(directory_->stringByAppendingPathComponent("briefings")))) {
         const BaseAutoreleasePool pool;
         if (const PN<DiveBriefing> briefing = readBriefing(name))
             briefings.emplace_back(BaseDictionary::numberForKey(briefing->record(), "date", 0),
@@ -237,15 +237,7 @@ bool BriefingLibrary::writeRecord(const RecordKey& key, const NN<BaseDictionary>
     return false;
 }
 
-double BriefingLibrary::deletionTimeOf(const std::optional<SyncState>& state, const RecordKey& key) {
-    if (!state)
-        return NAN;
-    const NN<BaseString> syncKey = key.syncKey();
-    return std::fmax(BaseDictionary::numberForKey(state->deleted(), syncKey),
-                     BaseDictionary::numberForKey(state->deletedPushed(), syncKey));
-}
-
-void BriefingLibrary::forgetDeletion(const std::optional<SyncState>& state, const RecordKey& key) {
+void BriefingLibrary::withdrawDeletion(const std::optional<SyncState>& state, const RecordKey& key) {
     if (state && BaseDictionary::objectForKey(state->deleted(), key.syncKey())) {
         state->deleted()->removeObjectForKey(key.syncKey());
         // Should this fail: a deletion whose record is there is never sent.
@@ -270,7 +262,7 @@ bool BriefingLibrary::saveChange(const RecordKey& key, const NN<BaseDictionary>&
                                 isCentre ? KeyRef("centre") : KeyRef("id"));
         return false;
     }
-    forgetDeletion(state, key);
+    withdrawDeletion(state, key);
     removeUnreferencedImages(imagesPathOf(key), imageNamesOf(key.kind, record));
     return true;
 }

@@ -1,12 +1,10 @@
 #pragma once
 
 #include "Briefings/DiveBriefing.h"
-#include "Core/IO/HeadlessInterface/SyncLibrary.h"
-#include "Core/IO/HeadlessInterface/SyncState.h"
+#include "Core/IO/HeadlessInterface/SyncMerge.h"
+#include "Core/IO/HeadlessInterface/SyncedFolder.h"
 #include "Core/Utility/SmartEnumBase.h"
 #include "Graphics/BaseImage.h"
-
-#include <mutex>
 
 class IncomingPictures;
 
@@ -22,10 +20,11 @@ constexpr SmartEnumBase namesOf(BriefingRecordKind) {
 //
 // "modified" tells devices which version is newer. A change made here gets a later one than the version that
 // it was made from, also when another device's clock is ahead.
-class BriefingLibrary final : public BaseObject, public SyncLibrary {
+class BriefingLibrary final : public BaseObject, public SyncedFolder {
 public:
     static NN<BaseString> defaultRootPath();
-    explicit BriefingLibrary(const NN<BaseString>& rootPath) : rootPath_(rootPath) {}
+    explicit BriefingLibrary(const NN<BaseString>& directory)
+        : SyncedFolder(directory, "dive sites", HostValues::Stay) {}
 
     // Reading. Null for what isn't there, is damaged or has another identifier than its folder.
     PN<SiteBriefing> readSite(const PN<BaseString>& id) const;
@@ -76,15 +75,11 @@ public:
     PN<BaseDictionary> pendingChanges(int32_t limit) const override;
     bool didPush(const NN<BaseDictionary>& changes) override;
     Merge applyRemoteChanges(const NN<BaseDictionary>& changes) override;
-    bool resetSync() override;
-    std::optional<PN<BaseString>> syncValue(const NN<BaseString>& key) const override;
-    bool setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) override;
 
     // BaseObject
     LiteralString getClass() const override;
 
 private:
-    class RemoteChanges;
     class SitesImport;
 
     // Names a record of any kind.
@@ -97,7 +92,6 @@ private:
         BriefingRecordKind kind;
         NN<BaseString> id;
     };
-    using Lock = std::scoped_lock<std::recursive_mutex>;
 
     NN<BaseString> directoryOf(const RecordKey& key) const;
     NN<BaseString> pathOf(const RecordKey& key) const;
@@ -125,12 +119,16 @@ private:
     bool removeRecord(const RecordKey& key) const; // the files alone
     void removeStaleFolders() const;
 
-    std::optional<SyncState> readState() const { return SyncState::read(rootPath_, "dive sites"); }
-    // The time of a deletion that somebody knows of; NaN for none.
-    static double deletionTimeOf(const std::optional<SyncState>& state, const RecordKey& key);
-    static void forgetDeletion(const std::optional<SyncState>& state, const RecordKey& key);
+    static double deletionTimeOf(const std::optional<SyncState>& state, const RecordKey& key) {
+        return state ? state->deletionTime(key.syncKey()) : NAN;
+    }
+    // For a record that is back before any other device has heard of its deletion.
+    static void withdrawDeletion(const std::optional<SyncState>& state, const RecordKey& key);
 
-    const Owned<BaseString> rootPath_;
-    // Held from the reading of a record or the state to its writing. Never while a picture is decoded.
-    mutable std::recursive_mutex mutex_;
+    // The lock is never held while a picture is decoded.
+    SyncMerge::Stored storedVersion(const RecordKey& key) const;
+    void mergeRecord(SyncMerge& merge, const NN<BaseDictionary>& change);
+    void mergeDeletion(SyncMerge& merge, const NN<BaseDictionary>& change);
+    void addPictures(const RecordKey& key, const NN<BaseDictionary>& change,
+                     IncomingPictures& pictures) const;
 };

@@ -267,7 +267,7 @@ bool BriefingLibrary::SitesImport::store(const NN<SiteBriefing>& site, Outcome o
         site->setModified(std::floor(deletionTime) + 1);
     if (!library_.takeRecord(key, record, pictures))
         return false;
-    forgetDeletion(state, key);
+    withdrawDeletion(state, key);
     return true;
 }
 

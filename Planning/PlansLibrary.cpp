@@ -2,7 +2,6 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/FileNames.h"
-#include "Core/IO/HeadlessInterface/SyncState.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
@@ -16,8 +15,6 @@
 #include <algorithm>
 
 namespace {
-using Lock = std::scoped_lock<std::recursive_mutex>;
-
 NN<BaseString> newIdentifier() {
     return BaseString::stringWithText(Platform::uniqueIdentifier());
 }
@@ -261,7 +258,7 @@ PN<BaseString> PlansLibrary::duplicatePlan(const PN<BaseString>& identifier, con
 bool PlansLibrary::deletePlan(const PN<BaseString>& identifier) {
     const Lock lock(mutex_);
     const PN<BaseDictionary> plan = loadPlan(identifier);
-    const std::optional<SyncState> state = SyncState::read(directory_, "plans");
+    const std::optional<SyncState> state = readState();
     if (!state || !isUsablePlanIdentifier(identifier) ||
         !BaseFile::isFileAtPath(pathForPlan(identifier.nonNull())))
         return false;

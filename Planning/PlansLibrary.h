@@ -1,9 +1,7 @@
 #pragma once
 
-#include "Core/IO/HeadlessInterface/SyncLibrary.h"
-#include "Core/Utility/BaseArray.h"
-
-#include <mutex>
+#include "Core/IO/HeadlessInterface/SyncMerge.h"
+#include "Core/IO/HeadlessInterface/SyncedFolder.h"
 
 // The saved dive plans: a JSON file each in one folder, and the record of what a remote store knows of them.
 // Nothing is kept in memory, and files are replaced whole, so that a crash loses no plan. Safe from any
@@ -11,10 +9,11 @@
 //
 // A plan is {"format": "diveplan", "id", "name", "folder", "version", "created", "modified",
 // "computation_parameters", "dive_parameters"}.
-class PlansLibrary final : public SyncLibrary {
+class PlansLibrary final : public SyncedFolder {
 public:
     static NN<BaseString> plansDirectory(); // where the user's plans are
-    explicit PlansLibrary(const NN<BaseString>& directory) : directory_(directory) {}
+    explicit PlansLibrary(const NN<BaseString>& directory)
+        : SyncedFolder(directory, "plans", HostValues::AreReset) {}
 
     // What lists of plans show, the newest first.
     NN<BaseArray> scanPlanFiles() const;
@@ -46,18 +45,14 @@ public:
     PN<BaseString> importPlan(const NN<BaseString>& path);
 
     // SyncLibrary: {"plans": whole plans up to the limit, "deleted": all deletions}. A change that the store
-    // doesn't know yet wins over older versions and deletions; else what comes from the store counts. The
-    // answer lists the identifiers of what was "changed", "deleted" and is to be "push_again".
+    // doesn't know yet wins over older versions; else what comes from the store counts, but for deletions
+    // from before the plan's last change. The answer lists the identifiers of what was "changed", "deleted"
+    // and is to be "push_again".
     PN<BaseDictionary> pendingChanges(int32_t limit) const override;
     bool didPush(const NN<BaseDictionary>& changes) override;
     Merge applyRemoteChanges(const NN<BaseDictionary>& changes) override;
-    bool resetSync() override;
-    std::optional<PN<BaseString>> syncValue(const NN<BaseString>& key) const override;
-    bool setSyncValue(const NN<BaseString>& key, const PN<BaseString>& value) override;
 
 private:
-    class RemoteChanges;
-
     static bool isPlan(const PN<BaseDictionary>& plan);
     static bool isValidPlanRecord(const NN<BaseDictionary>& plan);      // also with readable parameters
     static PN<BaseDictionary> readPlanFile(const NN<BaseString>& path); // null when it is no plan
@@ -65,8 +60,5 @@ private:
     PN<BaseString> saveNewPlan(const PN<BaseString>& name, const PN<BaseString>& folder,
                                const Parameters& parameters);
     bool writePlanFile(const NN<BaseDictionary>& plan) const;
-
-    const Owned<BaseString> directory_;
-    // Held from the reading of a plan or of the sync state until it is written.
-    mutable std::recursive_mutex mutex_;
+    SyncMerge::Stored storedVersion(const NN<BaseString>& identifier) const;
 };

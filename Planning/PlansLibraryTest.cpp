@@ -97,7 +97,7 @@ TEST_F(PlansLibraryTest, exportedPlansCanBeImported) {
 
 TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
     enum Local { absent, pushed, unpushed, deleted };
-    enum Remote { older, equal, newer, deletion };
+    enum Remote { older, equal, newer, deletion, earlierDeletion, deletionInMilliseconds, restored };
     const struct {
         Local local;
         Remote remote;
@@ -105,13 +105,25 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
         bool isPending;     // afterwards
         bool exists;
     } cases[] = {
-        {absent, newer, "changed", false, true},     {absent, deletion, "", false, false},
-        {pushed, older, "changed", false, true},     {pushed, equal, "", false, true},
-        {pushed, newer, "changed", false, true},     {pushed, deletion, "deleted", false, false},
-        {unpushed, older, "push_again", true, true}, {unpushed, equal, "", false, true},
-        {unpushed, newer, "changed", false, true},   {unpushed, deletion, "push_again", true, true},
-        {deleted, older, "", false, false},          {deleted, newer, "changed", false, true},
+        {absent, newer, "changed", false, true},
+        {absent, deletion, "", false, false},
+        {pushed, older, "changed", false, true},
+        {pushed, equal, "", false, true},
+        {pushed, newer, "changed", false, true},
+        {pushed, deletion, "deleted", false, false},
+        {unpushed, older, "push_again", true, true},
+        {unpushed, equal, "", false, true},
+        {unpushed, newer, "changed", false, true},
+        {unpushed, deletion, "deleted", false, false},
+        {deleted, older, "", false, false},
+        {deleted, newer, "changed", false, true},
         {deleted, deletion, "", false, false},
+        // Stores keep their marks of deletion when a plan comes back.
+        {absent, restored, "changed", false, true},
+        {pushed, earlierDeletion, "push_again", true, true},
+        {unpushed, earlierDeletion, "push_again", true, true},
+        {pushed, deletionInMilliseconds, "deleted", false, false},
+        {unpushed, deletionInMilliseconds, "push_again", true, true},
     };
     for (const auto& [local, remote, answer, isPending, exists] : cases) {
         SCOPED_TRACE(testing::Message() << "local " << local << ", remote " << remote);
@@ -130,13 +142,16 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
 
         const double remoteTime = remote == older ? time - 100 : remote == equal ? time : time + 100;
         plan->setObjectForKey(remoteTime, "modified");
-        const NN<BaseDictionary> changes =
-            remote == deletion
-                ? BaseDictionary::dictionaryWithKeysAndValues(
-                      {{"deleted", BaseArray::arrayWithObjects({BaseDictionary::dictionaryWithKeysAndValues(
-                                       {{"id", identifier}, {"deleted", time - 1}})})}})
-                : BaseDictionary::dictionaryWithKeysAndValues(
-                      {{"plans", BaseArray::arrayWithObjects({plan})}});
+        const double deletionTime = remote == deletion                 ? time + 1
+                                    : remote == deletionInMilliseconds ? 1000 * time
+                                                                       : time - 1;
+        const auto changes = makeObject<BaseDictionary>();
+        if (remote <= newer || remote == restored)
+            changes->setObjectForKey(BaseArray::arrayWithObjects({plan}), "plans");
+        if (remote >= deletion)
+            changes->setObjectForKey(BaseArray::arrayWithObjects({BaseDictionary::dictionaryWithKeysAndValues(
+                                         {{"id", identifier}, {"deleted", deletionTime}})}),
+                                     "deleted");
         const PN<BaseDictionary> merged = library.applyRemoteChanges(changes).answer;
         for (const char* list : {"changed", "deleted", "push_again"})
             EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(merged, string(list))),

@@ -5,6 +5,8 @@
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
 
+#include <cmath>
+
 namespace {
 NN<BaseString> stateFile(const NN<BaseString>& directory) {
     return directory->stringByAppendingPathComponent("sync_state.json");
@@ -30,6 +32,27 @@ bool SyncState::write() const {
         return true;
     DebugManager::log(LogLevel::Error, "Unable to write the %s' sync state %S", records_, path);
     return false;
+}
+
+bool SyncState::isPushed(const NN<BaseString>& key, double modified) const {
+    return BaseDictionary::doubleForKey(pushed(), key) == modified;
+}
+
+double SyncState::deletionTime(const NN<BaseString>& key) const {
+    return std::fmax(BaseDictionary::doubleForKey(deleted(), key),
+                     BaseDictionary::doubleForKey(deletedPushed(), key));
+}
+
+void SyncState::forgetDeletion(const NN<BaseString>& key) const {
+    deleted()->removeObjectForKey(key);
+    deletedPushed()->removeObjectForKey(key);
+}
+
+void SyncState::notePushedDeletion(const NN<BaseString>& key, double time) const {
+    const double known = BaseDictionary::doubleForKey(deletedPushed(), key);
+    pushed()->removeObjectForKey(key);
+    deleted()->removeObjectForKey(key);
+    deletedPushed()->setObjectForKey(std::fmax(time, known), key);
 }
 
 NN<BaseDictionary> SyncState::part(KeyRef key) const {

@@ -26,6 +26,12 @@ public:
     NN<BaseDictionary> deletedPushed() const { return part("deleted_pushed"); }
     NN<BaseDictionary> values() const { return part("values"); } // the host's own, by key
 
+    // Whether the store has this version of a record.
+    bool isPushed(const NN<BaseString>& key, double modified) const;
+    double deletionTime(const NN<BaseString>& key) const; // that anybody knows of; NaN for none
+    void forgetDeletion(const NN<BaseString>& key) const;
+    void notePushedDeletion(const NN<BaseString>& key, double time) const;
+
 private:
     SyncState(const NN<BaseString>& directory, LiteralString records, const NN<BaseDictionary>& contents)
         : directory_(directory), records_(records), contents_(contents) {}

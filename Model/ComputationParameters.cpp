@@ -132,7 +132,7 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
     const Owned<DiveParameters> prototype = makeObject<DiveParameters>();
     for (const auto& [key, dives] :
          {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
-        decodeArrayInto(dives, dictionary, key, *prototype);
+        dives->setArray(objectsFromDictionary(dictionary, key, *prototype));
         // A dive that was left out would load no tissue, and the next one would get too little decompression.
         const uint32_t removed = dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
             return !static_cast<DiveParameters&>(*dive).repairInstructions();
@@ -141,10 +141,9 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
             DebugManager::log(LogLevel::Warning, "Ignoring %d of \"%S\", which don't lead to a depth",
                               removed, key);
     }
-    if (const PN<BaseDictionary> diver = BaseDictionary::dictionaryForKey(dictionary, "Diver_parameters"))
+    if (const PN<BaseDictionary> diver = dictionaryFromDictionary(dictionary, "Diver_parameters"))
         loadDiverParameters(diver.nonNull());
-    if (const PN<BaseDictionary> advanced =
-            BaseDictionary::dictionaryForKey(dictionary, "Advanced_parameters"))
+    if (const PN<BaseDictionary> advanced = dictionaryFromDictionary(dictionary, "Advanced_parameters"))
         loadAdvancedParameters(advanced.nonNull());
     return true;
 }
@@ -152,11 +151,11 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
 void ComputationParameters::loadDiverParameters(const NN<BaseDictionary>& diver) {
     setUnitsMode(readEnumValue(diver, "Units_mode", UnitsMode::Metric));
     gasSwitchMode_ = readEnumValue(diver, "Gas_switch_mode", GasSwitchMode::FirstDecoStop);
-    gradientFactors_ = {decodeDouble(diver, "GF_low", 0.4), decodeDouble(diver, "GF_hi", 0.75)};
+    gradientFactors_ = {numberFromDictionary(diver, "GF_low", 0.4),
+                        numberFromDictionary(diver, "GF_hi", 0.75)};
     isHeliumPenaltyDisabled_ = BaseDictionary::boolForKey(diver, "Disable_Helium_Penalty");
     for (const UnitsMode mode : storedModes) {
-        const PN<BaseDictionary> stored =
-            BaseDictionary::dictionaryForKey(diver, unitsModeKey("Parameters", mode));
+        const PN<BaseDictionary> stored = dictionaryFromDictionary(diver, unitsModeKey("Parameters", mode));
         if (!stored)
             continue;
         ModeValues& values = modeValues_[static_cast<size_t>(mode)];
@@ -175,21 +174,21 @@ void ComputationParameters::loadDiverParameters(const NN<BaseDictionary>& diver)
 }
 
 void ComputationParameters::loadAdvancedParameters(const NN<BaseDictionary>& advanced) {
-    emergencyFactor_ = decodeDouble(advanced, "Surface_air_consumption_factor_emergency", 2);
+    emergencyFactor_ = numberFromDictionary(advanced, "Surface_air_consumption_factor_emergency", 2);
     gasPlanning_ = {timeFromDictionary(advanced, "Gas_planning_problem_solving_time", 60),
                     !BaseDictionary::objectForKey(advanced, "Gas_planning_real_gas") ||
                         BaseDictionary::boolForKey(advanced, "Gas_planning_real_gas"),
                     BaseDictionary::boolForKey(advanced, "Gas_planning_return_same_way")};
     decompressionModel_ = readEnumValue(advanced, "Decompression_model", DecompressionModel::ZH16C);
     waterVaporModel_ = readEnumValue(advanced, "WaterVapor_model", WaterVaporModel::Schneider);
-    maxPPO2_ = {decodeDouble(advanced, "PPO2Max_work_phase", 1.4),
-                decodeDouble(advanced, "PPO2Max_deco_phase", 1.6)};
-    setPointFirstDescent_ = decodeDouble(advanced, "SetPointCCRFirstDescent", 0.7);
-    setPointBottom_ = decodeDouble(advanced, "SetPointCCRBottom", 1.3);
-    setPointDeco_ = decodeDouble(advanced, "SetPointCCRDeco", 1.3);
+    maxPPO2_ = {numberFromDictionary(advanced, "PPO2Max_work_phase", 1.4),
+                numberFromDictionary(advanced, "PPO2Max_deco_phase", 1.6)};
+    setPointFirstDescent_ = numberFromDictionary(advanced, "SetPointCCRFirstDescent", 0.7);
+    setPointBottom_ = numberFromDictionary(advanced, "SetPointCCRBottom", 1.3);
+    setPointDeco_ = numberFromDictionary(advanced, "SetPointCCRDeco", 1.3);
     for (const UnitsMode mode : storedModes) {
         const PN<BaseDictionary> stored =
-            BaseDictionary::dictionaryForKey(advanced, unitsModeKey("Parameters", mode));
+            dictionaryFromDictionary(advanced, unitsModeKey("Parameters", mode));
         if (!stored)
             continue;
         const bool isImperial = mode == UnitsMode::Imperial;

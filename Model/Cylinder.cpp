@@ -61,18 +61,19 @@ bool Cylinder::validate(const NN<BaseDictionary>& errors) const {
 
 bool Cylinder::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     name_ = BaseDictionary::stringForKeyWithDefault(dictionary, "name", ""_S);
-    count_ = static_cast<uint32_t>(std::max(1, BaseDictionary::intForKey(dictionary, "count", 1)));
-    waterVolume_ = BaseDictionary::doubleForKey(dictionary, "water_volume", 12);
-    fillPressure_ = BaseDictionary::doubleForKey(dictionary, "fill_pressure", 23200000);
+    const double count = std::round(numberFromDictionary(dictionary, "count", 1));
+    count_ = count >= 1 && count <= INT32_MAX ? static_cast<uint32_t>(count) : 1;
+    waterVolume_ = numberFromDictionary(dictionary, "water_volume", 12);
+    fillPressure_ = numberFromDictionary(dictionary, "fill_pressure", 23200000);
     role_ = readEnumValue(dictionary, "role", CylinderRole::Bottom);
     if (role_ > CylinderRole::Oxygen) // "MAX" counts the names and is none
         role_ = CylinderRole::Bottom;
     reserveMode_ = readEnumValue(dictionary, "reserve_mode", ReserveMode::Thirds);
     if (reserveMode_ > ReserveMode::Thirds)
         reserveMode_ = ReserveMode::Thirds;
-    reserve_ = BaseDictionary::doubleForKey(dictionary, "reserve", 0);
+    reserve_ = numberFromDictionary(dictionary, "reserve", 0);
     gas_ = GasBlend::air();
-    gas_->decodeFromDictionary(BaseDictionary::dictionaryForKey(dictionary, "gas_blend"));
+    gas_->decodeFromDictionary(dictionaryFromDictionary(dictionary, "gas_blend"));
     return true;
 }
 

@@ -16,7 +16,7 @@ bool DiveInstruction::validate(const NN<BaseDictionary>& errors) const {
 }
 
 bool DiveInstruction::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
-    if (const PN<BaseString> gasName = BaseDictionary::stringForKey(dictionary, "GasBlend"))
+    if (const PN<BaseString> gasName = nameFromDictionary(dictionary, "GasBlend"))
         gas_ = GasBlend::fromName(gasName.nonNull());
     type_ = readEnumValue(dictionary, "Instruction_type", InstructionType::Level);
     depth_ = distanceFromDictionary(dictionary, "Depth", 0);

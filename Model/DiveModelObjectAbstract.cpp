@@ -1,5 +1,7 @@
 #include "Model/DiveModelObjectAbstract.h"
 
+#include "Model/UnreadableValues.h"
+
 // Storing
 
 bool DiveModelObjectAbstract::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
@@ -46,6 +48,42 @@ bool DiveModelObjectAbstract::isEqualToSameClass(const BaseObject& other) const 
            unitsMode_ == static_cast<const DiveModelObjectAbstract&>(other).unitsMode_;
 }
 
+// Reading
+
+double DiveModelObjectAbstract::numberFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                     double defaultValue) {
+    const double value = BaseDictionary::doubleForKey(dictionary, key);
+    if (!std::isnan(value))
+        return value;
+    UnreadableValues::add(dictionary, key);
+    return defaultValue;
+}
+
+PN<BaseDictionary> DiveModelObjectAbstract::dictionaryFromDictionary(const Dictionary& dictionary,
+                                                                     KeyRef key) {
+    PN<BaseDictionary> value = BaseDictionary::dictionaryForKey(dictionary, key);
+    if (!value)
+        UnreadableValues::add(dictionary, key);
+    return value;
+}
+
+NN<BaseArray> DiveModelObjectAbstract::objectsFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                             const DiveModelObjectAbstract& prototype) {
+    const UnreadableValues::List list(key);
+    const PN<BaseArray> items = BaseDictionary::arrayForKey(dictionary, key);
+    if (!items || BaseArray::dictionaries(items).size() < BaseArray::count(items))
+        UnreadableValues::add(dictionary, key);
+    return decodeArray(dictionary, key, prototype);
+}
+
+PN<BaseString> DiveModelObjectAbstract::nameFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                                           double defaultNumber) {
+    PN<BaseString> name = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+    if (!name)
+        UnreadableValues::add(dictionary, key, defaultNumber);
+    return name;
+}
+
 // Physical values
 
 double DiveModelObjectAbstract::unitValueFromDictionary(const Dictionary& dictionary, KeyRef key,
@@ -53,7 +91,10 @@ double DiveModelObjectAbstract::unitValueFromDictionary(const Dictionary& dictio
     const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(dictionary, key);
     const PN<BaseString> entryType = BaseDictionary::stringForKey(entry, "type");
     const PN<BaseNumber> value = asBaseNumber(BaseDictionary::objectForKey(entry, "value"));
-    return entryType && value && entryType->text() == type ? value->doubleValue() : defaultValue;
+    if (entryType && value && entryType->text() == type)
+        return value->doubleValue();
+    UnreadableValues::add(dictionary, key, defaultValue);
+    return defaultValue;
 }
 
 double DiveModelObjectAbstract::distanceFromDictionary(const Dictionary& dictionary, KeyRef key,

@@ -40,7 +40,17 @@ public:
 
     using Dictionary = NN<BaseDictionary>;
 
-    // Physical values. One of another type, or none, gives the default.
+    // What is absent or of another kind gives the default; UnreadableValues then notes what was there.
+    static double numberFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultValue);
+    static PN<BaseDictionary> dictionaryFromDictionary(const Dictionary& dictionary, KeyRef key); // or null
+    // A copy of the prototype for each item that loads.
+    static NN<BaseArray> objectsFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                               const DiveModelObjectAbstract& prototype);
+    // A text that names something, else null. The number of the default may stand in its place.
+    static PN<BaseString> nameFromDictionary(const Dictionary& dictionary, KeyRef key,
+                                             double defaultNumber = NAN);
+
+    // Physical values. One of another type counts as unreadable, too.
     static double unitValueFromDictionary(const Dictionary& dictionary, KeyRef key, const char* type,
                                           double defaultValue);
     static double distanceFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultMetres);
@@ -60,7 +70,8 @@ public:
     // Enumerations by name; an unknown name gives the default.
     template <NamedEnumeration Enumeration>
     static Enumeration readEnumValue(const Dictionary& dictionary, KeyRef key, Enumeration defaultValue) {
-        return valueNamed(BaseDictionary::stringForKey(dictionary, key), defaultValue);
+        return valueNamed(nameFromDictionary(dictionary, key, static_cast<double>(defaultValue)),
+                          defaultValue);
     }
     template <NamedEnumeration Enumeration>
     static void writeEnumValue(Enumeration value, const Dictionary& dictionary, KeyRef key) {

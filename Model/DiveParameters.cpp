@@ -114,7 +114,8 @@ double DiveParameters::getSetPoint() const {
 bool DiveParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     surfaceAltitude_ = distanceFromDictionary(dictionary, "Surface_altitude", 0);
     pressureAtSeaLevel_ = pressureFromDictionary(dictionary, "Pressure_at_sea_level", standardAtmosphere);
-    decodeArrayInto(instructions_, dictionary, "Instructions", *makeObject<DiveInstruction>());
+    instructions_->setArray(
+        objectsFromDictionary(dictionary, "Instructions", *makeObject<DiveInstruction>()));
     surfaceInterval_ = timeFromDictionary(dictionary, "Surface_interval_duration", 0);
     waterType_ = readEnumValue(dictionary, "Water_type", WaterType::Salt);
     diveMode_ = readEnumValue(dictionary, "Dive_mode", DiveMode::OpenCircuit);
@@ -124,14 +125,16 @@ bool DiveParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
 
     const NN<GasBlend> air = GasBlend::air();
     gases_->removeAllObjects();
-    for (const auto& gas : BaseArray::items<GasBlend>(decodeArray(dictionary, "Gas_blends_available", *air)))
+    for (const auto& gas :
+         BaseArray::items<GasBlend>(objectsFromDictionary(dictionary, "Gas_blends_available", *air)))
         addGasBlend(gas);
     diluents_->removeAllObjects();
-    for (const auto& gas : BaseArray::items(decodeArray(dictionary, "Gas_blends_available_diluent", *air)))
+    for (const auto& gas :
+         BaseArray::items(objectsFromDictionary(dictionary, "Gas_blends_available_diluent", *air)))
         diluents_->addObjectIfAbsent(gas);
     if (!BaseArray::count(diluents_))
         diluents_->addObject(air);
-    decodeArrayInto(cylinders_, dictionary, "Cylinders", *makeObject<Cylinder>());
+    cylinders_->setArray(objectsFromDictionary(dictionary, "Cylinders", *makeObject<Cylinder>()));
     repairGasBlends();
     return true;
 }

@@ -171,10 +171,9 @@ bool GasBlend::validate(const NN<BaseDictionary>& errors) const {
 }
 
 bool GasBlend::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
-    oxygenFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "O2_PP", 0.21));
-    heliumFraction_ = withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "He_PP", 0));
-    nitrogenFraction_ =
-        withoutRoundingError(BaseDictionary::doubleForKey(dictionary, "N2_PP", airNitrogenFraction));
+    oxygenFraction_ = withoutRoundingError(numberFromDictionary(dictionary, "O2_PP", 0.21));
+    heliumFraction_ = withoutRoundingError(numberFromDictionary(dictionary, "He_PP", 0));
+    nitrogenFraction_ = withoutRoundingError(numberFromDictionary(dictionary, "N2_PP", airNitrogenFraction));
     isActive_ = BaseDictionary::boolForKey(dictionary, "active");
     isSelected_ = BaseDictionary::boolForKey(dictionary, "selected");
     switchDepth_ = distanceFromDictionary(dictionary, "Switch_depth", NAN);

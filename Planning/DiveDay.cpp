@@ -1,19 +1,15 @@
 #include "Planning/DiveDay.h"
 
 #include "Model/CompositeUnit.h"
-#include "Planning/SentValues.h"
+#include "Model/UnreadableValues.h"
 
 std::optional<DiveDay> DiveDay::fromPlan(const PN<BaseDictionary>& computationParameters,
                                          const PN<BaseDictionary>& diveParameters) {
-    if (!areSentDivesReadable(computationParameters, "Dives") ||
-        !areSentDivesReadable(computationParameters, "Following_dives") ||
-        !validateSentPlace(diveParameters, makeObject<BaseDictionary>()) ||
-        !areSentLevelsReadable(diveParameters))
-        return std::nullopt;
+    const UnreadableValues unreadable;
     DiveDay day;
     auto selectedDive = makeObject<DiveParameters>();
     if (!day.parameters_->decodeFromDictionary(computationParameters) ||
-        !selectedDive->decodeFromDictionary(diveParameters))
+        !selectedDive->decodeFromDictionary(diveParameters) || BaseDictionary::count(unreadable.errors()) > 0)
         return std::nullopt;
     for (const auto& dive : ComputationParameters::Dives::items(day.parameters_->getDives()))
         day.dives_.push_back(dive);

@@ -9,10 +9,10 @@
 #include "Model/CompositeUnit.h"
 #include "Model/DivePlanGenerator.h"
 #include "Model/DiveTableGenerator.h"
+#include "Model/UnreadableValues.h"
 #include "Planning/DivePlanChart.h"
 #include "Planning/DiveTableToPDF.h"
 #include "Planning/PlanParametersSummary.h"
-#include "Planning/SentValues.h"
 
 #include <cstring>
 
@@ -125,7 +125,27 @@ PN<BaseDictionary> LibraryIOInterface::requiredParameter(const Parameters& param
     return parameter;
 }
 
+namespace {
+void logUnknownKeys(const PN<BaseDictionary>& sent, const PN<BaseDictionary>& known) {
+    for (const auto& [key, value] : BaseDictionary::entries(sent)) {
+        const PN<BaseObject> setting = BaseDictionary::objectForKey(known, key);
+        if (!setting)
+            DebugManager::log(LogLevel::Info, "Ignoring %@, which is no computation parameter", key);
+        else if (const PN<BaseDictionary> group = asBaseDictionary(setting))
+            logUnknownKeys(asBaseDictionary(value), group);
+    }
+}
+
+// A misspelt key can't be told from one of the host's own, and counts as absent.
+void logUnknownKeys(const PN<BaseDictionary>& sent, const ComputationParameters& parameters) {
+    const NN<BaseDictionary> known = parameters.saveToDictionary();
+    known->setObjectForKey(true, "Following_dives"); // stored only when there are any
+    logUnknownKeys(sent, known);
+}
+} // namespace
+
 bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef diveKey) {
+    const UnreadableValues unreadable;
     const auto read = [&](DiveModelObjectAbstract& object, KeyRef key) {
         const PN<BaseDictionary> values = requiredParameter(parameters, key);
         if (values && !object.decodeFromDictionary(values))
@@ -133,10 +153,8 @@ bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef div
     };
     read(*computation_, "Computation_parameters");
     read(*dive_, diveKey);
-    validateSentPlace(BaseDictionary::dictionaryForKey(parameters, diveKey), errors_);
-    if (!areSentDivesReadable(BaseDictionary::dictionaryForKey(parameters, "Computation_parameters"),
-                              "Dives"))
-        errors_->setObjectForKey("Invalid object"_S, "Dives");
+    errors_->addEntriesFromDictionary(unreadable.errors());
+    logUnknownKeys(BaseDictionary::dictionaryForKey(parameters, "Computation_parameters"), *computation_);
     if (!computation_->validate(errors_))
         DebugManager::log(LogLevel::Info, "Invalid parameters in diverAndAdvancedParameters %@", errors_);
     if (!dive_->validate(errors_))
@@ -151,10 +169,6 @@ bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef div
 bool LibraryIOInterface::readPlanParameters(const Parameters& parameters) {
     if (!readParameters(parameters, "Diveplan_parameters"))
         return false;
-    if (!areSentLevelsReadable(BaseDictionary::dictionaryForKey(parameters, "Diveplan_parameters"))) {
-        errors_->setObjectForKey("Invalid object"_S, "Instructions");
-        return false;
-    }
     if (dive_->getDeepestInstruction())
         return true;
     errors_->setObjectForKey("Missing parameter"_S, "Instructions");

@@ -76,6 +76,12 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
         {planRequest("dive_plan", withValue(R"("Surface_altitude": null)"),
                      after(R"("Depth": null)").c_str()),
          0, R"("previous_dives" : [  ])"}, // without a depth the earlier dive doesn't count
+        {planRequest("dive_plan", levels,
+                     R"({"Diver_parameters": {"GF_hi": {"type": "fraction", "value": 0.3}}})"),
+         5, R"("GF_hi" : "Invalid object")"},
+        {planRequest("dive_plan", withValue(R"("Surface_altitude": 0, "Water_type": "Mud")"),
+                     R"({"Diver_parameters": {"GF_low": null, "GF_hi": "0.85", "GF_high": 0.3}})"),
+         0, R"("conservatism_value" : "40/85")"},
         {planRequest("dive_plan", std::string(R"({"Instructions": [{"Depth": 40}, )") + level + "]}"), 5,
          R"("Instructions" : "Invalid object")"},
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": 1e9)"), 5, R"("depth" : ")"},

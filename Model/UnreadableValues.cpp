@@ -1,0 +1,34 @@
+#include "Model/UnreadableValues.h"
+
+#include "Core/Utility/BaseNull.h"
+
+namespace {
+constinit thread_local UnreadableValues* collecting = nullptr;
+} // namespace
+
+UnreadableValues::UnreadableValues() : outer_(collecting) {
+    collecting = this;
+}
+
+UnreadableValues::~UnreadableValues() {
+    collecting = outer_;
+}
+
+void UnreadableValues::add(const NN<BaseDictionary>& dictionary, KeyRef key, double readValue) {
+    if (!collecting)
+        return;
+    const PN<BaseObject> sent = BaseDictionary::objectForKey(dictionary, key);
+    if (sent && !asBaseNull(sent) && BaseObject::doubleValue(sent) != readValue)
+        collecting->errors_->setObjectForKey("Invalid object"_S,
+                                             collecting->list_ ? collecting->list_->key_ : key);
+}
+
+UnreadableValues::List::List(KeyRef key) : key_(key) {
+    if (collecting && !collecting->list_)
+        collecting->list_ = this;
+}
+
+UnreadableValues::List::~List() {
+    if (collecting && collecting->list_ == this)
+        collecting->list_ = nullptr;
+}

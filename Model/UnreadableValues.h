@@ -1,0 +1,38 @@
+#pragma once
+
+#include "Core/Utility/BaseDictionary.h"
+
+// Collects, while it lives, what its thread could not read into objects of the model. Such values read as
+// their defaults, and a plan would be that of another dive. So whoever reads a host's request holds one, and
+// refuses the request when it has errors; readers of stored plans hold none. What is absent or null is fine.
+class UnreadableValues {
+public:
+    UnreadableValues();
+    ~UnreadableValues();
+    UnreadableValues(const UnreadableValues&) = delete;
+    UnreadableValues& operator=(const UnreadableValues&) = delete;
+
+    // "Invalid object" under the key of each value, or of the outermost list that holds it.
+    const NN<BaseDictionary>& errors() const { return errors_; }
+
+    // For readers that fall back to a default, which a plain number may equal.
+    static void add(const NN<BaseDictionary>& dictionary, KeyRef key, double readValue = NAN);
+
+    // While it lives, the items of the list under this key are being read.
+    class List {
+    public:
+        explicit List(KeyRef key);
+        ~List();
+        List(const List&) = delete;
+        List& operator=(const List&) = delete;
+
+    private:
+        friend class UnreadableValues;
+        const KeyRef key_;
+    };
+
+private:
+    const Owned<BaseDictionary> errors_ = makeObject<BaseDictionary>();
+    UnreadableValues* const outer_; // which collects again afterwards
+    const List* list_ = nullptr;    // the outermost one
+};

@@ -14,6 +14,17 @@ const otherNames = { LAMBDA2: 'LAM2', LDA2: 'LAM2', RHO1: 'RHO' }
 const levels = new Set(`STND MHHW MHW DTL MTL MLW MLLW LAT HAT NAVD88 PRVD02 VIVD09 CRD_OFFSET GUVD04 NMVD03
     MHWS MHWN MLWN MLWS NN2000 NLLW LLWLT TLT`.split(/\s+/))
 
+// What the database has wrong, by the gauge's id; null leaves it out. Corrected after the choice of gauges, so that
+// those which hosts have stored stay.
+const corrections = {
+    'napa_river_at_lincoln_avenue-nap-usa-cm': null, // seven hours off its neighbours
+    'tubuai-113-fra-refmar': null, // its latitude stands as longitude, too; Tubuai has another gauge
+    'owenga-chit-nzl-ttw': { longitude: -176.3675 },
+    'boat_cove-rbct-nzl-ttw': { longitude: -177.9 },
+    'sciacca-sci-ita-ispra': { latitude: 37.5045 }, // where another gauge in the same harbour stands
+    'sadeng-417-idn-uhslc_fd': { latitude: -8.19 }, // the harbour; it stood 34 km out at sea
+}
+
 const credits = {
     'TICON-4': {
         source: 'TICON-4, CC BY 4.0',
@@ -48,8 +59,19 @@ const head = {
     attributions: Object.values(credits).map(credit => credit.attribution),
     generated: released,
 }
-const lines = [...noaa, ...others].map(converted).filter(Boolean).map(station => JSON.stringify(station))
+const lines = [...noaa, ...others].flatMap(corrected).map(converted).filter(Boolean).map(station => JSON.stringify(station))
 fs.writeFileSync(output, `${JSON.stringify(head).slice(0, -1)},"stations":[\n${lines.join(',\n')}\n]}\n`)
+
+function corrected(station) {
+    const { id } = station.source
+    if (corrections[id] === null)
+        return []
+    // These gauges carry each other's names, but their ids are right: "port_isaac-pti-gbr-cco".
+    const names = id.endsWith('-gbr-cco')
+        ? { name: id.split('-')[0].replaceAll('_', ' ').replace(/\b[a-z]/g, letter => letter.toUpperCase()) }
+        : {}
+    return [{ ...station, ...names, ...corrections[id] }]
+}
 
 function isHeight(station) {
     return station.kind === 'tide' && Number.isFinite(station.datums?.MSL)

@@ -9,17 +9,17 @@
 //   halcyra-film facts FILM NAME
 //       answers with a FilmAnswer as soon as it runs, and then with FilmFacts. NAME is that of the new film.
 //   halcyra-film frames FILM TURN WIDTH HEIGHT STEP
-//       answers with the film's frames, turned clockwise by TURN degrees and scaled to the size: a FilmFrame
-//       before the pixels of each, which are WIDTH * HEIGHT * 4 bytes (blue, green, red and one without
-//       meaning), and a FilmFrame with the mark `end` or `failed` behind the last. With a STEP above 0, in
-//       nanoseconds, only the frames shown at 0, STEP, 2 * STEP and so on come, each once and with its own
-//       time; one that can't be read is left out.
+//       answers with the film's frames, turned as the orientation TURN asks and scaled to the size: a
+//       FilmFrame before the pixels of each, which are WIDTH * HEIGHT * 4 bytes (blue, green, red and one
+//       without meaning), and a FilmFrame with the mark `end` or `failed` behind the last. With a STEP above
+//       0, in nanoseconds, only the frames shown at 0, STEP, 2 * STEP and so on come, each once and with its
+//       own time; one that can't be read is left out.
 //   halcyra-film write FILM OUTPUT NAME WIDTH HEIGHT RATE_NUMERATOR RATE_DENOMINATOR CODEC BIT_RATE
 //       writes a film to the path OUTPUT, in the container that the file name NAME asks for, with the sound
-//       of FILM, and with its rotation if the container can tell it. CODEC is "h264" or "hevc". Answers with
-//       a FilmAnswer once it is ready to take frames. Then it reads FilmFrames, each but the one with the
-//       mark `end` followed by its pixels in NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second time:
-//       `done` says that the film is whole. An input that ends without the mark leaves no file.
+//       of FILM, and with its orientation if the container can tell it. CODEC is "h264" or "hevc". Answers
+//       with a FilmAnswer once it is ready to take frames. Then it reads FilmFrames, each but the one with
+//       the mark `end` followed by its pixels in NV12 (WIDTH * HEIGHT * 3 / 2 bytes), and answers a second
+//       time: `done` says that the film is whole. An input that ends without the mark leaves no file.
 //
 // An answer that is missing or cut short means that the program has failed.
 
@@ -39,13 +39,13 @@ struct FilmFacts {
     uint32_t height = 0;
     int32_t rateNumerator = 30; // frames in a second
     int32_t rateDenominator = 1;
-    // Players turn the picture clockwise by 0, 90, 180 or 270 degrees. Where the new film can't tell them to,
-    // its frames have to be turned.
-    int32_t rotation = 0; // that the new film tells
-    int32_t turn = 0;     // for its frames
-    int32_t isHEVC = 0;   // 1 when the film is coded so
-    int64_t bitRate = 0;  // of the pictures, in bits per second; 0 when it isn't known
-    int64_t duration = 0; // ns; 0 when it isn't known
+    // How players turn or mirror the picture, as EXIF counts it: 1 as it is, 6 clockwise by 90 degrees. Where
+    // the new film can't tell them to, its frames have to be turned.
+    int32_t orientation = 1; // that the new film tells
+    int32_t turn = 1;        // for its frames
+    int32_t isHEVC = 0;      // 1 when the film is coded so
+    int64_t bitRate = 0;     // of the pictures, in bits per second; 0 when it isn't known
+    int64_t duration = 0;    // ns; 0 when it isn't known
 };
 
 struct FilmFrame {

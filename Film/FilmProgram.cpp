@@ -42,13 +42,17 @@ bool read(void* bytes, size_t count) {
 
 // Facts
 
-int clockwiseRotation(const AVStream* video) {
-    const uint8_t* const matrix = av_stream_get_side_data(video, AV_PKT_DATA_DISPLAYMATRIX, nullptr);
-    const double angle = matrix ? -av_display_rotation_get(reinterpret_cast<const int32_t*>(matrix)) : 0;
-    if (std::isnan(angle))
-        return 0;
-    const int degrees = (static_cast<int>(std::lround(angle)) + 360) % 360;
-    return degrees % 90 == 0 ? degrees : 0;
+int orientationOf(const AVStream* video) {
+    const auto* const matrix =
+        reinterpret_cast<const int32_t*>(av_stream_get_side_data(video, AV_PKT_DATA_DISPLAYMATRIX, nullptr));
+    const double angle = matrix ? -av_display_rotation_get(matrix) : 0; // clockwise
+    const int degrees = std::isnan(angle) ? 0 : (static_cast<int>(std::lround(angle)) + 360) % 360;
+    if (degrees % 90 != 0)
+        return 1;
+    // Where the picture's right side comes to lie: right, below, left or above.
+    constexpr int turned[] = {1, 6, 3, 8}, mirrored[] = {4, 5, 2, 7};
+    const bool isMirrored = matrix && int64_t{matrix[0]} * matrix[4] < int64_t{matrix[1]} * matrix[3];
+    return (isMirrored ? mirrored : turned)[degrees / 90];
 }
 
 FilmFacts factsOf(const char* path, const char* newName) {
@@ -72,8 +76,8 @@ FilmFacts factsOf(const char* path, const char* newName) {
         facts.rateNumerator = video->avg_frame_rate.num;
         facts.rateDenominator = video->avg_frame_rate.den;
     }
-    (FilmWriter::tellsRotation(newName) ? facts.rotation : facts.turn) = clockwiseRotation(video);
-    if (facts.turn % 180 != 0)
+    (FilmWriter::tellsOrientation(newName) ? facts.orientation : facts.turn) = orientationOf(video);
+    if (facts.turn >= 5) // on its side
         std::swap(facts.width, facts.height);
     facts.isHEVC = codec.codec_id == AV_CODEC_ID_HEVC;
     facts.bitRate = codec.bit_rate;

@@ -21,7 +21,15 @@ const AVOutputFormat* containerFor(const char* name) {
     return isForFilms ? format : av_guess_format("mp4", nullptr, nullptr);
 }
 
-void copyRotation(const AVStream* from, AVStream* to) {
+// MP4 and its relatives, whose films can tell players to turn the picture and to leave out what stands before
+// the start. They have this option in common.
+bool isMP4(const AVOutputFormat* container) {
+    const AVClass* const options = container->priv_class;
+    return options &&
+           av_opt_find(const_cast<AVClass**>(&options), "movflags", nullptr, 0, AV_OPT_SEARCH_FAKE_OBJ);
+}
+
+void copyOrientation(const AVStream* from, AVStream* to) {
     size_t size = 0;
     const uint8_t* const matrix = av_stream_get_side_data(from, AV_PKT_DATA_DISPLAYMATRIX, &size);
     uint8_t* const copy = matrix ? av_stream_new_side_data(to, AV_PKT_DATA_DISPLAYMATRIX, size) : nullptr;
@@ -54,11 +62,8 @@ bool allocate(AVFrame& frame, const AVCodecContext& encoder, AVPixelFormat forma
 
 } // namespace
 
-bool FilmWriter::tellsRotation(const char* name) {
-    // MP4 and its relatives have this option in common.
-    const AVClass* const options = containerFor(name)->priv_class;
-    return options &&
-           av_opt_find(const_cast<AVClass**>(&options), "movflags", nullptr, 0, AV_OPT_SEARCH_FAKE_OBJ);
+bool FilmWriter::tellsOrientation(const char* name) {
+    return isMP4(containerFor(name));
 }
 
 FilmAnswer FilmWriter::open(const Wishes& wishes) {
@@ -137,8 +142,8 @@ bool FilmWriter::openOutput(const Wishes& wishes, const AVStream* sound) {
     video_->time_base = encoder_->time_base;
     video_->avg_frame_rate = wishes.rate;
     video_->sample_aspect_ratio = encoder_->sample_aspect_ratio;
-    if (tellsRotation(wishes.name))
-        copyRotation(source_.video(), video_);
+    if (isMP4(container_))
+        copyOrientation(source_.video(), video_);
     if (sound) {
         if (!sound_ || avcodec_parameters_copy(sound_->codecpar, sound->codecpar) < 0)
             return false;
@@ -223,6 +228,12 @@ Result FilmWriter::copySound(int64_t until) {
             for (int64_t* time : {&packet->pts, &packet->dts})
                 if (*time != AV_NOPTS_VALUE)
                     *time -= start;
+            // What a film keeps from before it was cut. The last bit of it prepares the decoder.
+            if (packet->flags & AV_PKT_FLAG_DISCARD && packet->pts + packet->duration < 0 &&
+                !isMP4(container_)) {
+                av_packet_unref(packet);
+                continue;
+            }
         }
         if (packet->dts != AV_NOPTS_VALUE && av_rescale_q(packet->dts, timeBase, nanoseconds) > until)
             return Result::done;

@@ -6,8 +6,8 @@
 #include <map>
 #include <string>
 
-// Writes a film of new frames, with the sound of the film that they were made from, and with its rotation if
-// the container can tell it.
+// Writes a film of new frames, with the sound of the film that they were made from, and with its orientation
+// if the container can tell it.
 class FilmWriter {
 public:
     struct Wishes {
@@ -20,7 +20,7 @@ public:
     };
 
     // Whether players turn the pictures of a film with this file name as it tells them.
-    static bool tellsRotation(const char* name);
+    static bool tellsOrientation(const char* name);
 
     explicit FilmWriter(const char* film) : source_(film) {}
 

@@ -1,5 +1,6 @@
 #include "Film/FrameScaler.h"
 
+#include <algorithm>
 #include <cstdio>
 
 extern "C" {
@@ -32,10 +33,15 @@ bool FrameScaler::prepare(const AVFrame& frame) {
     // Most high-definition films don't name their colours' matrix. Without one they would count as old
     // television, and red would lose a tenth of its light.
     const char* const unnamedMatrix = frame.height >= 720 ? "bt709" : "smpte170m";
-    const char* const turn = turn_ == 90    ? "transpose=clock,"
-                             : turn_ == 180 ? "hflip,vflip,"
-                             : turn_ == 270 ? "transpose=cclock,"
-                                            : "";
+    constexpr const char* turns[] = {"",
+                                     "hflip,",
+                                     "hflip,vflip,",
+                                     "vflip,",
+                                     "transpose=cclock_flip,",
+                                     "transpose=clock,",
+                                     "transpose=clock_flip,",
+                                     "transpose=cclock,"};
+    const char* const turn = turns[std::clamp(turn_, 1, 8) - 1];
     // Films of a high dynamic range (BT.2100) would look dull. White paper, which they show with 203 cd/m²,
     // becomes white; the little that is brighter is lost.
     const bool hasHighRange =

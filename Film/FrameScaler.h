@@ -15,7 +15,7 @@ public:
     // Gets a scaled frame and its time in ns, as the decoded frames count it. False ends the work.
     using Use = std::function<bool(const AVFrame& frame, int64_t time)>;
 
-    // `turn` is 0, 90, 180 or 270 degrees clockwise, and `timeBase` that of the decoded frames' times.
+    // `turn` is an orientation as EXIF counts it, and `timeBase` that of the decoded frames' times.
     FrameScaler(int turn, int width, int height, AVRational timeBase)
         : turn_(turn), width_(width), height_(height), timeBase_(timeBase) {}
 

@@ -11,6 +11,10 @@
 
 namespace {
 
+// Since the library was loaded: its name may be relative to a folder that the host leaves later.
+const std::string libraryPath =
+    Platform::modulePathForAddress(reinterpret_cast<const void*>(&hcCorrectVideo));
+
 void logMessage(const std::string& line) {
     BaseAutoreleasePool pool;
     runGuardedForHost("message of the film program",
@@ -18,9 +22,7 @@ void logMessage(const std::string& line) {
 }
 
 std::unique_ptr<Platform::ChildProcess> startProgram(const std::vector<std::string>& arguments) {
-    const std::string library =
-        Platform::modulePathForAddress(reinterpret_cast<const void*>(&hcCorrectVideo));
-    const std::string path = library.substr(0, library.rfind('/') + 1) + "halcyra-film";
+    const std::string path = libraryPath.substr(0, libraryPath.rfind('/') + 1) + "halcyra-film";
     auto process = Platform::ChildProcess::start(path, arguments, logMessage);
     if (!process)
         DebugManager::log(LogLevel::Error, "Unable to start '%s' : %s", path.c_str(),

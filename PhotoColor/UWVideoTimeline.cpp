@@ -1,6 +1,7 @@
 #include "PhotoColor/UWVideoTimeline.h"
 
 #include <algorithm>
+#include <cmath>
 
 UWHistogram frameHistogram(const UWImageView& view) {
     UWHistogram histogram{};
@@ -121,4 +122,19 @@ uint32_t UWVideoTimeline::sceneAtTime(double time) const {
     const UWVideoSample& a = samples_[next - 1];
     const UWVideoSample& b = samples_[next];
     return b.time - time > time - a.time ? a.scene : b.scene;
+}
+
+std::optional<UWAnalysis> UWVideoTimeline::analysisAtCut(double time, const UWImageView& frame) const {
+    const size_t next = firstNotBefore(time);
+    if (next == 0 || next == samples_.size())
+        return std::nullopt;
+    const UWVideoSample& a = samples_[next - 1];
+    const UWVideoSample& b = samples_[next];
+    if (a.scene == b.scene)
+        return std::nullopt;
+    const UWHistogram histogram = frameHistogram(frame);
+    // Squares, since frames of one scene differ a little, too.
+    const double fromA = std::pow(histogramDistance(histogram, a.histogram), 2);
+    const double fromB = std::pow(histogramDistance(histogram, b.histogram), 2);
+    return UWAnalysis::blend(a.smoothed, b.smoothed, fromA + fromB > 0 ? fromA / (fromA + fromB) : 0.5);
 }

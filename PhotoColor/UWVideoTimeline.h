@@ -2,6 +2,7 @@
 
 #include "PhotoColor/UWAnalysis.h"
 
+#include <optional>
 #include <vector>
 
 // How often each of 16 levels of red, green and blue occurs, as fractions of the pixels.
@@ -36,6 +37,10 @@ public:
     // For any time; between two samples of a scene the analyses blend.
     UWAnalysis analysisAtTime(double time) const;
     uint32_t sceneAtTime(double time) const;
+
+    // Between two samples of different scenes, where only the frame itself tells on which side of the cut it
+    // is: their analyses blend by how much its colours are like theirs. Elsewhere nothing.
+    std::optional<UWAnalysis> analysisAtCut(double time, const UWImageView& frame) const;
 
     const std::vector<UWVideoSample>& samples() const { return samples_; }
     uint32_t sceneCount() const { return sceneCount_; }

@@ -268,22 +268,18 @@ std::string FilmCorrection::writeFrames(FilmProgram& writer) {
 // From frame_ to encodedFrame_.
 std::string FilmCorrection::correctFrame(double time) {
     constexpr double correctorLife = 0.2; // s, since making one takes as long as correcting a frame
+    const UWImageView view = frameView();
     const uint32_t scene = timeline_.sceneAtTime(time);
-    if (!corrector_ || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
-        corrector_ = makeObject<UWColorCorrector>(timeline_.analysisAtTime(time));
-        correctorTime_ = time;
+    const std::optional<UWAnalysis> atCut = timeline_.analysisAtCut(time, view);
+    if (!corrector_ || atCut || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
+        corrector_ = makeObject<UWColorCorrector>(atCut ? *atCut : timeline_.analysisAtTime(time));
+        correctorTime_ = atCut ? -correctorLife : time; // none outlives a frame at a cut
         correctorScene_ = scene;
     }
-    const UWImageView view = frameView();
-    // The picture is still to be turned when it is shown, as a camera's photos are.
-    const int orientation = facts_.rotation == 90    ? 6
-                            : facts_.rotation == 180 ? 3
-                            : facts_.rotation == 270 ? 8
-                                                     : 1;
     uint8_t* const brightness = encodedFrame_.data();
     const bool isCorrected =
         corrector_->apply(view, view) &&
-        (!overlay_ || drawOverlay(view, orientation, overlay_->imageView())) &&
+        (!overlay_ || drawOverlay(view, facts_.orientation, overlay_->imageView())) &&
         runRowsInParallel(
             {.frame = view, .brightness = brightness, .colors = brightness + size_t{width_} * height_});
     return isCorrected ? "" : "Cannot correct the video";

@@ -191,8 +191,13 @@ TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
 TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
     make("-f lavfi -i testsrc2=s=320x180:r=2:d=1 -c:v libx264 -crf 5", "plain.mp4");
     make("-f lavfi -i color=white:s=40x20 -frames:v 1", "overlay.png");
-    for (const char* angle : {"90", "180", "270"}) {
+    for (const char* angle : {"0", "90", "180", "270"}) {
         make("-i '" + file("plain.mp4") + "' -c copy -metadata:s:v rotate=" + angle, "turned.mp4");
+        if (std::string_view(angle) == "0") { // mirrored instead
+            std::string film = read("turned.mp4");
+            film.replace(film.find("tkhd") + 44, 4, "\xff\xff\0\0", 4); // how its right side lies: -1
+            write("turned.mp4", film);
+        }
         const std::string before = firstPicture("turned.mp4");
         for (const char* output : {"out.mp4", "out.mkv"}) {
             SCOPED_TRACE(std::string(output) + " turned by " + angle);
@@ -204,6 +209,39 @@ TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
                 EXPECT_GT(i / 3 / pictureWidth, pictureHeight * 3 / 4);
             }
         }
+    }
+}
+
+// The colours of one scene never reach the other, wherever between two samples the cut lies.
+TEST_F(VideoCorrectionThreads, everyFrameHasTheColoursOfItsScene) {
+    const std::string bars = "-f lavfi -i smptebars=s=64x36:r=10:d=";
+    make(bars + "0.7 " + bars + "0.8 " +
+             "-filter_complex '[0]colorchannelmixer=rr=.15:gg=.9:bb=.3[lake];"
+             "[1]colorchannelmixer=rr=.9:gg=.7:bb=.35[sand];[lake][sand]concat=n=2' "
+             "-c:v libx264 -crf 5 -pix_fmt yuv420p",
+         "film.mp4");
+    ASSERT_EQ(correct("film.mp4", "out.mp4"), "");
+    const std::string frames =
+        outputOf("ffmpeg -v error -i '" + file("out.mp4") + "' -f rawvideo -pix_fmt rgb24 -");
+    const size_t size = pictureWidth * pictureHeight * 3;
+    ASSERT_EQ(frames.size(), 15 * size);
+    for (size_t frame = 0; frame < 15; ++frame) {
+        const size_t usual = frame < 7 ? 0 : 14;
+        EXPECT_LT(
+            differences(frames.substr(frame * size, size), frames.substr(usual * size, size), 16).size(),
+            size / 50)
+            << frame;
+    }
+}
+
+// Cut without new encoding, a film keeps what comes before and tells players to leave it out.
+TEST_F(VideoCorrectionThreads, beginsWhereACutFilmBegins) {
+    make("-f lavfi -i testsrc2=s=64x36:r=10:d=3 -f lavfi -i sine=d=3 -c:v libx264 -g 30 -c:a aac",
+         "film.mp4");
+    make("-ss 1.5 -i '" + file("film.mp4") + "' -c copy", "cut.mp4");
+    for (const char* output : {"out.mp4", "out.mkv"}) {
+        ASSERT_EQ(correct("cut.mp4", output), "");
+        EXPECT_NEAR(std::atof(probe(output, "-show_entries format=duration").c_str()), 1.5, 0.1) << output;
     }
 }
 
@@ -262,8 +300,8 @@ TEST_F(VideoCorrectionThreads, endsWhenCancelledOrWhenItsProgramDies) {
     EXPECT_EQ(correct("film.mp4", "out.mp4"), "Cancelled");
 
     whenWriting([&](int32_t) {
-        std::istringstream writers(
-            outputOf("pgrep -P " + std::to_string(getpid()) + " -f '^[^ ]*halcyra-film write '"));
+        std::istringstream writers(outputOf("pgrep -P " + std::to_string(getpid()) +
+                                            " -f 'halcyra-fil[m] write '")); // not this command itself
         for (pid_t writer; writers >> writer;)
             kill(writer, SIGKILL);
     });

@@ -92,9 +92,10 @@ private:
     BaseDocumentPage& page_;
     const DocumentRect frame_;
     const bool isFirstPage_;
-    double cursor_;                                       // the lower edge of what is placed
-    bool hasRows_ = false;                                // headers don't count
-    std::vector<const BaseDocumentTableSection*> headed_; // the sections whose headers are being placed
+    double cursor_;                                          // the lower edge of what is placed
+    bool hasRows_ = false;                                   // headers don't count
+    const BaseDocumentTableSection* continuation_ = nullptr; // starts the page in the middle of its block
+    std::vector<const BaseDocumentTableSection*> headed_;    // the sections whose headers are being placed
 };
 
 void BaseDocumentTable::renderOnPage(BaseDocumentPage& page, uint32_t pageIndex,
@@ -119,6 +120,8 @@ bool BaseDocumentTable::PageLayout::placeSections(TableProgress& progress) {
     const BaseDocumentTableDatasource& datasource = *table_.datasource_;
     for (; progress.section < datasource.sectionCount(); ++progress.section, progress.row = 0) {
         const Entry entry = datasource.sectionAtIndex(progress.section);
+        const bool continuesBlock = cursor_ == frame_.top() && datasource.hasRowsAbove(progress.section);
+        continuation_ = continuesBlock ? entry.section : nullptr;
         if (!entry.section->isBreakable() && !fits(cursorAfter(entry, progress.row, cursor_))) {
             if (canMoveOn())
                 return false;
@@ -213,8 +216,12 @@ double BaseDocumentTable::PageLayout::leftOf(const BaseDocumentTableSection& sec
 
 std::vector<BaseDocumentTableDatasource::Entry> BaseDocumentTable::PageLayout::headersOf(const Entry& entry,
                                                                                          size_t row) const {
+    // One that starts on a new page, below the rest of its block on the page before, is headed like one that
+    // goes on there, unless it has a beginning of its own.
+    const bool isBeginning =
+        row == 0 && (entry.section != continuation_ || !entry.section->headerSections(true).empty());
     std::vector<Entry> headers =
-        table_.datasource_->sectionsNamed(entry.section->headerSections(row == 0), entry.block);
+        table_.datasource_->sectionsNamed(entry.section->headerSections(isBeginning), entry.block);
     // One that stands above itself would never end.
     std::erase_if(headers, [&](const Entry& header) {
         const bool isAboveItself = std::ranges::find(headed_, header.section) != headed_.end();

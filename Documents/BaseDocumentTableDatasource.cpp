@@ -41,6 +41,13 @@ NN<BaseString> BaseDocumentTableDatasource::Entry::name() const {
                       : BaseString::stringWithFormat("%S__(%d)", section->name(), block);
 }
 
+bool BaseDocumentTableDatasource::hasRowsAbove(size_t index) const {
+    for (size_t i = index - index % order_.size(); i < index; ++i)
+        if (!sectionAtIndex(i).rows().rows.empty())
+            return true;
+    return false;
+}
+
 std::vector<BaseDocumentTableDatasource::Entry>
 BaseDocumentTableDatasource::sectionsNamed(const std::vector<std::string>& names, size_t block) const {
     std::vector<Entry> entries;

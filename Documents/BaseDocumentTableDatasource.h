@@ -22,6 +22,8 @@ public:
     Entry sectionAtIndex(size_t index) const {
         return {order_[index % order_.size()].get(), index / order_.size()};
     }
+    // Whether the section's block has rows above it.
+    bool hasRowsAbove(size_t index) const;
     // The sections to repeat above one that stands in the block. One that has no rows there shows those of
     // the first block.
     std::vector<Entry> sectionsNamed(const std::vector<std::string>& names, size_t block) const;

@@ -142,6 +142,14 @@ TEST(BaseDocumentTable, repeatsHeadersOnEveryPage) {
                            {"h": [["H2"]], "rows": [["2"], ["3"]]}])";
     EXPECT_THAT(texts(document), ElementsAre("H 1 ", "H2 2 ", "C 3 "));
 
+    // Rows of another kind that start on a new page still belong to the title of their block.
+    document.structure = R"("sections-order": ["title", "rows", "sums"], "sections": {"title": )" +
+                         section(R"("row-height": 20)") + R"(, "rows": )" + section(R"("row-height": 40)") +
+                         R"(, "sums": )" + section(R"("row-height": 40, "header-sections": ["title"])") + "}";
+    document.content = R"([{"title": [["A"]], "rows": [["1"], ["2"]], "sums": [["3"]]},
+                           {"title": [["B"]], "rows": [["4"]], "sums": [["5"]]}])";
+    EXPECT_THAT(texts(document), ElementsAre("A 1 2 ", "A 3 B ", "4 5 "));
+
     // A header must not head itself, and what fills the frame alone is no header.
     document.structure = R"("sections-order": ["a"], "sections": {"a": )" +
                          section(R"("row-height": 20, "initial-header-sections": ["b"])") + R"(, "b": )" +

@@ -38,7 +38,10 @@ private:
     Block buildDiveBlock(const PN<BaseObject>& encodedDive, BlockTitle title) const;
     void addScheduleHeader(const Block& block) const;
     void addScheduleValues(const ComputedDive& dive, const Block& block) const;
-    NN<BaseArray> scheduleRow(const Phase& phase) const;
+    // A row tells where a phase ends. But a change of gas on the way down or up is due where the phase
+    // begins, and has a row of its own.
+    enum class PhasePoint : uint8_t { Start, End };
+    NN<BaseArray> scheduleRow(const Phase& phase, PhasePoint point) const;
     void addGasSections(const ComputedDive& dive, const Block& block) const;
     NN<BaseArray> cylinderRows(const ComputedDive& dive) const;
     NN<BaseArray> requirementRows(const ComputedDive& dive) const;

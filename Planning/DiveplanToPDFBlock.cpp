@@ -20,14 +20,19 @@ NN<BaseDictionary> DiveplanToPDF::buildDiveBlock(const PN<BaseObject>& encodedDi
     const auto dive = makeObject<ComputedDive>();
     if (!dive->decodeFromDictionary(asBaseDictionary(encodedDive)))
         return block;
-    block->setObjectForKey(onlyRow({title(label(dive->getIdentifier()))}), "title");
+    const NN<BaseArray> titles = onlyRow({title(label(dive->getIdentifier()))});
+    block->setObjectForKey(titles, "title");
     addScheduleHeader(block);
     addScheduleValues(*dive, block);
     addGasSections(*dive, block);
-    block->setObjectForKey(
-        onlyRow({BaseString::stringWithFormat("CNS %.0f %% · OTU %.0f", dive->getCNSEndOfDive() * 100,
-                                              std::ceil(dive->getOTUEndOfDive()))}),
-        "oxygen_exposure");
+    // The schedule of a dive that could not be computed ends somewhere on the way.
+    if (dive->isComputed())
+        block->setObjectForKey(
+            onlyRow({BaseString::stringWithFormat("CNS %.0f %% · OTU %.0f", dive->getCNSEndOfDive() * 100,
+                                                  dive->getOTUEndOfDive())}),
+            "oxygen_exposure");
+    else
+        titles->addObject(row({label("DIVE_NOT_COMPUTED"_S)}));
     addWarnings(*dive, block);
     return block;
 }
@@ -40,15 +45,23 @@ void DiveplanToPDF::addScheduleHeader(const Block& block) const {
                            "header");
 }
 
+namespace {
+bool isOnTheWay(const Phase& phase) {
+    return phase.getType() == PhaseType::Descent || phase.getType() == PhaseType::Ascent;
+}
+} // namespace
+
 // The ascents between stops are left out, since each stop tells where to go.
 void DiveplanToPDF::addScheduleValues(const ComputedDive& dive, const Block& block) const {
     const auto rows = makeObject<BaseArray>();
     bool isBehindStop = false;
     for (const auto& phase : Phases::items(dive.getPhases())) {
         const PhaseType type = phase->getType();
+        if (phase->hasGasSwitch() && isOnTheWay(*phase))
+            rows->addObject(scheduleRow(*phase, PhasePoint::Start));
         if (isBehindStop && type == PhaseType::Ascent && phase->getEndDepth() > 0)
             continue;
-        rows->addObject(scheduleRow(*phase));
+        rows->addObject(scheduleRow(*phase, PhasePoint::End));
         if (type == PhaseType::DecoStop || type == PhaseType::Level)
             isBehindStop = type == PhaseType::DecoStop;
     }
@@ -63,20 +76,23 @@ NN<BaseString> depthText(double metres) {
 }
 } // namespace
 
-NN<BaseArray> DiveplanToPDF::scheduleRow(const Phase& phase) const {
+NN<BaseArray> DiveplanToPDF::scheduleRow(const Phase& phase, PhasePoint point) const {
     const BaseAutoreleasePool pool;
     const GasBlend& gas = *phase.getGasBlend();
+    const bool isStart = point == PhasePoint::Start;
     const bool isStop = phase.getType() == PhaseType::DecoStop || phase.getType() == PhaseType::SafetyStop;
+    const bool isShallowest = isStart && phase.getStartDepth() < phase.getEndDepth();
+    const bool isGasChange = phase.hasGasSwitch() && isStart == isOnTheWay(phase);
     const auto icon = makeObject<BaseDictionary>();
-    if (phase.hasGasSwitch())
+    if (isGasChange)
         icon->setObjectForKey(BaseString::stringWithFormat("GasSwitch_%S", gas.getIconName()), "style");
     return row({
-        phase.hasGasSwitch() ? ValueRef(icon) : ValueRef(""),
-        depthText(phase.getEndDepth()),
+        isGasChange ? ValueRef(icon) : ValueRef(""),
+        depthText(isStart ? phase.getStartDepth() : phase.getEndDepth()),
         isStop ? formatMinutesSeconds(phase.getDuration()) : ""_S,
-        BaseString::stringWithFormat("( %.0f )", phase.getEndTime() / 60),
+        BaseString::stringWithFormat("( %.0f )", (isStart ? phase.getStartTime() : phase.getEndTime()) / 60),
         label(gas.getName()),
-        BaseString::stringWithFormat("%.2f", phase.getMaxPPO2()),
+        BaseString::stringWithFormat("%.2f", isShallowest ? phase.getMinPPO2() : phase.getMaxPPO2()),
     });
 }
 
@@ -105,13 +121,6 @@ NN<BaseString> pressureText(const PN<BaseDictionary>& cylinder, KeyRef key) {
             ->displayedUnit(currentUnitsMode());
     return BaseString::stringWithFormat("%.0f %S", pressure.value, pressure.label);
 }
-
-// The label of some languages is wider than its column. Then the gas goes first, so that it isn't cut off.
-NN<BaseString> rockBottomText(const NN<BaseString>& rockBottom, const NN<BaseString>& gas) {
-    constexpr int64_t longestLabel = 20; // characters
-    const bool isLong = BaseString::characterCount(rockBottom) > longestLabel;
-    return BaseString::stringWithFormat("%S · %S", isLong ? gas : rockBottom, isLong ? rockBottom : gas);
-}
 } // namespace
 
 NN<BaseArray> DiveplanToPDF::cylinderRows(const ComputedDive& dive) const {
@@ -126,8 +135,9 @@ NN<BaseArray> DiveplanToPDF::cylinderRows(const ComputedDive& dive) const {
             row({name && name->length() > 0 ? BaseString::stringWithFormat("%S · %S", name, gas) : gas,
                  pressureText(cylinder, "end_pressure"), pressureText(cylinder, "turn_pressure")}));
         if (BaseDictionary::doubleForKey(cylinder, "rock_bottom_pressure", 0) > 0)
-            rockBottomRows->addObject(row({rockBottomText(label("ROCK_BOTTOM"_S), gas),
-                                           pressureText(cylinder, "rock_bottom_pressure"), ""}));
+            rockBottomRows->addObject(
+                row({BaseString::stringWithFormat("%S · %S", label("ROCK_BOTTOM"_S), gas),
+                     pressureText(cylinder, "rock_bottom_pressure"), ""}));
     }
     rows->addObjectsFromArray(rockBottomRows);
     return rows;

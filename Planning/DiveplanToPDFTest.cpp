@@ -56,7 +56,7 @@ TEST(DiveplanToPDF, listsWhatTheDiverDoes) {
     const auto air = makeObject<GasBlend>(0.21, 0.0);
     const auto nitrox = makeObject<GasBlend>(0.5, 0.0);
     double time = 0;
-    double lastDepth = 40;
+    double lastDepth = 18;
     const auto add = [&](PhaseType type, double depth, double duration, const NN<GasBlend>& gas) {
         const auto phase = makeObject<Phase>(Phase::Segment{.type = type,
                                                             .startDepth = lastDepth,
@@ -65,19 +65,22 @@ TEST(DiveplanToPDF, listsWhatTheDiverDoes) {
                                                             .duration = duration,
                                                             .surfacePressure = 101325});
         phase->setGasBlend(gas, WaterType::Salt1030);
-        phase->setHasGasSwitch(type == PhaseType::DecoStop);
+        phase->setHasGasSwitch(type == PhaseType::Descent || type == PhaseType::DecoStop);
         dive->addPhase(phase);
         time += duration;
         lastDepth = depth;
     };
-    add(PhaseType::Level, 40, 1530, air);
+    add(PhaseType::Descent, 40, 60, air); // the change is due at 18 m
+    add(PhaseType::Level, 40, 1470, air);
     add(PhaseType::Ascent, 21, 60, air);
     add(PhaseType::DecoStop, 21, 180, nitrox);
     add(PhaseType::Ascent, 4.5, 60, nitrox); // to the next stop: left out
     add(PhaseType::SafetyStop, 4.5, 185, nitrox);
     add(PhaseType::Ascent, 3, 60, nitrox);
     add(PhaseType::Ascent, 0, 60, nitrox);
-    const std::string expected = R"rows(["","40 m","","( 26 )","Luft","1.05"]
+    const std::string expected = R"rows([{"style":"GasSwitch_air"},"18 m","","( 0 )","Luft","0.59"]
+["","40 m","","( 1 )","Luft","1.05"]
+["","40 m","","( 26 )","Luft","1.05"]
 ["","21 m","","( 26 )","Luft","1.05"]
 [{"style":"GasSwitch_nitrox"},"21 m","03:00","( 30 )","Nitrox 50","1.54"]
 ["","4.5 m","03:05","( 34 )","Nitrox 50","0.72"]
@@ -87,6 +90,17 @@ TEST(DiveplanToPDF, listsWhatTheDiverDoes) {
     const UnitsModeScope imperial(UnitsMode::Imperial);
     EXPECT_THAT(rows(blocks(contentOf(dive), "schedules-left").at(0), "values"),
                 HasSubstr(R"(["","131 ft","",)"));
+}
+
+TEST(DiveplanToPDF, saysWhenAScheduleIsNotWhole) {
+    BaseAutoreleasePool pool;
+    const auto dive = makeObject<ComputedDive>();
+    PN<BaseDictionary> block = blocks(contentOf(dive), "schedules-left").at(0);
+    EXPECT_EQ(rows(block, "title") + rows(block, "oxygen_exposure"), "[\"Normal\"]\n[\"CNS 0 % · OTU 0\"]\n");
+    dive->addIssue({.reason = "STOP_WITHOUT_END"_S});
+    block = blocks(contentOf(dive), "schedules-left").at(0);
+    EXPECT_EQ(rows(block, "title") + rows(block, "oxygen_exposure"),
+              "[\"Normal\"]\n[\"Dive not computed\"]\n");
 }
 
 TEST(DiveplanToPDF, showsCylindersElseTheGasNeeded) {
@@ -103,7 +117,7 @@ TEST(DiveplanToPDF, showsCylindersElseTheGasNeeded) {
 ["Rock bottom · Air","90 bar",""]
 )");
     EXPECT_THAT(rows(blocks(contentOf(dive, "fr"), "schedules-left").at(0), "gas_values"),
-                HasSubstr("Air · Réserve de sécurité (rock bottom)"));
+                HasSubstr("Réserve de sécurité (rock bottom) · Air"));
 }
 
 TEST(DiveplanToPDF, putsTheDaysDivesIntoTwoColumns) {

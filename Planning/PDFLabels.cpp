@@ -37,6 +37,10 @@ constexpr Label labels[] = {
       "Sem gases de deco", "Gas deco persi", "Alle decogas kwijt", "Utrata gazów deko", "Без декогазов",
       "減圧ガス全喪失", "减压气体全部丢失", "감압 기체 모두 상실"}},
 
+    {"DIVE_NOT_COMPUTED",
+     {"Dive not computed", "Plongée non calculée", "Tauchgang nicht berechnet", "Inmersión no calculada",
+      "Mergulho não calculado", "Immersione non calcolata", "Duik niet berekend", "Nurkowania nie obliczono",
+      "Погружение не рассчитано", "計算できないダイブ", "潜水无法计算", "계산되지 않은 다이빙"}},
     {": ", {": ", " : ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": ", ": "}},
 
     // The schedule

@@ -1,26 +1,47 @@
 #include "Planning/WarningLines.h"
 
 #include <algorithm>
+#include <charconv>
 
 namespace {
 constexpr int64_t longestLine = 72; // bytes
 
-struct Warning {
-    ValidationSeverity severity;
-    Owned<BaseString> text;
-};
+// How bad an issue is among those of its kind: first its severity, then its value, such as 6.4 of "(6.4
+// g/l)".
+std::pair<ValidationSeverity, double> badness(const DiveIssue& issue) {
+    const std::string_view text = issue.value ? issue.value->text() : "";
+    double value = 0;
+    if (!text.empty())
+        std::from_chars(text.begin() + 1, text.end(), value);
+    using enum IssueCode;
+    const bool isTooLow =
+        issue.code == PPO2TooLow || issue.code == PPO2CriticallyLow || issue.code == PPO2BelowSetPoint;
+    return {issue.severity, isTooLow ? -value : value};
+}
 
-std::vector<Warning> collectWarnings(const ComputedDive& dive) {
-    std::vector<Warning> warnings;
+bool isSameKind(const DiveIssue& one, const DiveIssue& other) {
+    return one.code == other.code && BaseObject::isEqualObjects(one.gas, other.gas) &&
+           BaseObject::isEqualObjects(one.reason, other.reason);
+}
+
+// One issue of each kind, with the worst value that the dive has.
+std::vector<DiveIssue> collectIssues(const ComputedDive& dive) {
+    std::vector<DiveIssue> issues;
     const auto collect = [&](const DiveModelObjectAbstract& object) {
-        for (const DiveIssue& issue : object.getIssues())
-            warnings.push_back({issue.severity, issue.text(currentUnitsMode())});
+        for (const DiveIssue& issue : object.getIssues()) {
+            const auto known = std::ranges::find_if(
+                issues, [&](const DiveIssue& other) { return isSameKind(issue, other); });
+            if (known == issues.end())
+                issues.push_back(issue);
+            else if (badness(issue) > badness(*known))
+                *known = issue;
+        }
     };
     collect(dive);
     for (const auto& phase : Phases::items(dive.getPhases()))
         collect(*phase);
-    std::ranges::stable_sort(warnings, std::greater(), &Warning::severity);
-    return warnings;
+    std::ranges::stable_sort(issues, std::greater(), &DiveIssue::severity);
+    return issues;
 }
 
 // Chinese and Japanese, which have no blanks between words.
@@ -77,13 +98,9 @@ std::vector<std::string> wrapped(std::string_view text) {
 
 std::vector<std::string> warningLines(const ComputedDive& dive) {
     std::vector<std::string> lines;
-    const std::vector<Warning> warnings = collectWarnings(dive);
-    for (auto warning = warnings.begin(); warning != warnings.end(); ++warning) {
-        const auto isSame = [&](const Warning& other) { return other.text->text() == warning->text->text(); };
-        if (std::any_of(warnings.begin(), warning, isSame))
-            continue;
+    for (const DiveIssue& issue : collectIssues(dive)) {
         const char* beginning = "• ";
-        for (const std::string& line : wrapped(warning->text->text()))
+        for (const std::string& line : wrapped(issue.text(currentUnitsMode())->text()))
             lines.push_back(std::exchange(beginning, "  ") + line);
     }
     return lines;

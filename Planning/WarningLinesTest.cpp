@@ -4,18 +4,23 @@
 
 using testing::ElementsAre;
 
-TEST(WarningLines, areTheWorstFirstAndEachOnce) {
+TEST(WarningLines, areTheWorstFirstAndEachKindOnce) {
     BaseAutoreleasePool pool;
     using enum ValidationSeverity;
     const auto dive = makeObject<ComputedDive>();
     const auto phase = makeObject<Phase>();
     dive->addPhase(phase);
     dive->addIssue({.severity = Info, .code = IssueCode::GasNotCarried, .gas = "OXYGEN"_S});
-    phase->addIssue({Warning, IssueCode::PPO2TooHigh, {}, "(1.62)"_S, IssuePlace::EndOfDescent});
-    phase->addIssue({Warning, IssueCode::PPO2TooHigh, {}, "(1.62)"_S, IssuePlace::DuringLevel});
-    phase->addIssue({Error, IssueCode::OverMValue});
-    EXPECT_THAT(warningLines(*dive), ElementsAre("• OVER_M_VALUE_DUE_TO_ICD", "• PPO2_TOO_HIGH (1.62)",
-                                                 "• GAS_NOT_CARRIED OXYGEN"));
+    dive->addIssue({.severity = Info, .code = IssueCode::GasNotCarried, .gas = "Nitrox 50"_S});
+    for (const NN<BaseString>& ppO2 : {"(1.46)"_S, "(1.62)"_S, "(1.50)"_S})
+        phase->addIssue({Warning, IssueCode::PPO2TooHigh, {}, ppO2, IssuePlace::EndOfDescent});
+    for (const NN<BaseString>& ppO2 : {"(0.17)"_S, "(0.16)"_S, "(0.18)"_S})
+        phase->addIssue({Warning, IssueCode::PPO2TooLow, {}, ppO2, IssuePlace::DuringLevel});
+    phase->addIssue({Warning, IssueCode::InnerEarCounterDiffusion});
+    phase->addIssue({Error, IssueCode::InnerEarCounterDiffusion});
+    EXPECT_THAT(warningLines(*dive),
+                ElementsAre("• ICD_INNER_EAR_DCS", "• PPO2_TOO_HIGH (1.62)", "• PPO2_TOO_LOW (0.16)",
+                            "• GAS_NOT_CARRIED OXYGEN", "• GAS_NOT_CARRIED Nitrox 50"));
 }
 
 TEST(WarningLines, breakBetweenWordsAndIdeographs) {

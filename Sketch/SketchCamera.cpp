@@ -50,13 +50,13 @@ void SketchScene::setupCamera() {
             include(object.point.x, object.point.y, -object.depth + object.height + object.length * 0.5);
 
     const double roomForTexts = options_.isIso() && options_.hasDecorations ? 4 * options_.textSize : 0;
-    const double margin = std::min(0.2 * std::min(options_.width, options_.height), 12 + roomForTexts);
+    const CanvasBox& room = options_.mapRoom;
+    const double margin = std::min(0.2 * std::min(room.width(), room.height()), 12 + roomForTexts);
     const double width = std::max(right - left, 1e-6), height = std::max(bottom - top, 1e-6);
-    const double scale =
-        std::min((options_.width - 2 * margin) / width, (options_.height - 2 * margin) / height);
+    const double scale = std::min((room.width() - 2 * margin) / width, (room.height() - 2 * margin) / height);
     camera_.scale = std::max(scale, 1e-6);
-    camera_.originX = (options_.width - width * camera_.scale) / 2 - camera_.scale * left;
-    camera_.originY = (options_.height - height * camera_.scale) / 2 - camera_.scale * top;
+    camera_.originX = room.left + (room.width() - width * camera_.scale) / 2 - camera_.scale * left;
+    camera_.originY = room.top + (room.height() - height * camera_.scale) / 2 - camera_.scale * top;
 }
 
 double SketchScene::viewDepth(const ScenePoint& point) const {

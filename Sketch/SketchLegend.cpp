@@ -26,6 +26,18 @@ struct LegendEntry {
     std::string_view symbol = {};
 };
 
+// The entries in columns, one filled after the other.
+struct Legend {
+    double width() const { return std::ceil(count() / rowsPerColumn) * columnWidth; }
+    double height() const { return std::min(count(), rowsPerColumn) * rowHeight; }
+    double count() const { return static_cast<double>(entries.size()); }
+
+    std::vector<LegendEntry> entries;
+    double rowHeight;
+    double columnWidth = 0;
+    double rowsPerColumn = 1; // a whole number
+};
+
 CanvasPath boxPath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
@@ -52,6 +64,27 @@ public:
         renderNorthArrow();
         if (scene_.options().isIso() && dictionaryBool(scene_.view(), "depth_ruler", true))
             renderDepthRuler();
+    }
+
+    struct Division {
+        CanvasBox legend;
+        CanvasBox map;
+    };
+    // The legend beside the map or above it, where the map stays larger.
+    Division divideCanvas() const {
+        const double width = scene_.options().width, height = scene_.options().height;
+        const auto divide = [&](LegendPlace place) {
+            const Legend legend = layOut(place);
+            const double right = margin + legend.width(), bottom = margin + legend.height();
+            return Division{{0, 0, right, bottom},
+                            place == LegendPlace::Side ? CanvasBox{right, 0, width, height}
+                                                       : CanvasBox{0, bottom, width, height}};
+        };
+        const auto mapScale = [&](const Division& division) {
+            return std::min(division.map.width() / content_.width, division.map.height() / content_.height);
+        };
+        const Division side = divide(LegendPlace::Side), top = divide(LegendPlace::Top);
+        return mapScale(side) < mapScale(top) ? top : side;
     }
 
 private:
@@ -151,38 +184,46 @@ private:
                 {localizedOrFallback("BRIEFING_ROUTE"_S, "Route"), SketchColors::route, routeKey});
     }
 
-    void renderLegend() {
-        const std::vector<LegendEntry> list = entries();
-        if (list.empty())
-            return;
-        const double rowHeight = 1.7 * smallSize_, swatchWidth = 1.6 * smallSize_;
-        const double left = viewport_.left + margin, top = viewport_.top + margin;
-        const auto rowsPerColumn =
-            static_cast<size_t>(std::max(4.0, std::floor(0.6 * viewport_.height() / rowHeight)));
-        const size_t columns = (list.size() + rowsPerColumn - 1) / rowsPerColumn;
-        const size_t rows = std::min(list.size(), rowsPerColumn);
-        double columnWidth = 0;
-        for (const LegendEntry& entry : list)
-            columnWidth = std::max(columnWidth, 0.55 * smallSize_ * letterCount(entry.label));
-        columnWidth += 1.5 * smallSize_ + swatchWidth;
+    enum class LegendPlace : uint8_t { Side, Top };
 
-        SketchPrimitive& box = scene_.addPrimitive(
-            makePolygonPrimitive(
-                {boxPath(left - 6, top - 5, left + static_cast<double>(columns) * columnWidth + 1,
-                         top + static_cast<double>(rows) * rowHeight + 3)},
-                SketchColors::white),
-            decorations);
+    Legend layOut(LegendPlace place) const {
+        Legend legend{.entries = entries(), .rowHeight = 1.7 * smallSize_};
+        for (const LegendEntry& entry : legend.entries)
+            legend.columnWidth = std::max(legend.columnWidth, 0.55 * smallSize_ * letterCount(entry.label));
+        legend.columnWidth += 1.5 * smallSize_ + swatchWidth();
+        if (place == LegendPlace::Side) {
+            legend.rowsPerColumn = std::max(4.0, std::floor(0.6 * viewport_.height() / legend.rowHeight));
+        } else {
+            const double room = viewport_.width() - 2 * margin - 4 * textSize_; // beside the north arrow
+            const double columns = std::max(1.0, std::floor(room / legend.columnWidth));
+            legend.rowsPerColumn = std::max(1.0, std::ceil(legend.count() / columns));
+        }
+        return legend;
+    }
+    double swatchWidth() const { return 1.6 * smallSize_; }
+
+    void renderLegend() {
+        const Legend legend = layOut(scene_.options().mapRoom.top > 0 ? LegendPlace::Top : LegendPlace::Side);
+        if (legend.entries.empty())
+            return;
+        const double left = viewport_.left + margin, top = viewport_.top + margin;
+        SketchPrimitive& box =
+            scene_.addPrimitive(makePolygonPrimitive({boxPath(left - 6, top - 5, left + legend.width() + 1,
+                                                              top + legend.height() + 3)},
+                                                     SketchColors::white),
+                                decorations);
         box.opacity = 0.9;
         box.stroke = SketchColors::frame;
         box.strokeWidth = 0.6;
 
-        for (size_t i = 0; i < list.size(); ++i) {
-            const double x = left + static_cast<double>(i / rowsPerColumn) * columnWidth;
-            const double y = top + static_cast<double>(i % rowsPerColumn) * rowHeight;
-            const double middle = y + 0.38 * rowHeight;
-            renderSwatch(list[i], x, y, middle, swatchWidth, rowHeight);
-            addText(x + swatchWidth + 0.5 * smallSize_, middle, list[i].label, smallSize_).anchor =
-                TextAnchor::Start;
+        for (size_t i = 0; i < legend.entries.size(); ++i) {
+            const double column = std::floor(static_cast<double>(i) / legend.rowsPerColumn);
+            const double row = static_cast<double>(i) - column * legend.rowsPerColumn;
+            const double x = left + column * legend.columnWidth, y = top + row * legend.rowHeight;
+            const double middle = y + 0.38 * legend.rowHeight;
+            renderSwatch(legend.entries[i], x, y, middle, swatchWidth(), legend.rowHeight);
+            addText(x + swatchWidth() + 0.5 * smallSize_, middle, legend.entries[i].label, smallSize_)
+                .anchor = TextAnchor::Start;
         }
     }
 
@@ -259,9 +300,13 @@ private:
         const ScreenPoint top = placeOf(corner, 0), bottom = placeOf(corner, depth);
         addLine({top.x + shift, top.y, bottom.x + shift, bottom.y}, 0.6);
         const double step = niceStep(0.25 * depth);
+        double roomForText = top.y; // begins there: some figures are left out of a low ruler
         for (int i = 0; i * step <= depth + 1e-6 * step; ++i) {
             const ScreenPoint place = placeOf(corner, i * step);
             addLine({place.x + shift, place.y, place.x + shift + 5, place.y}, 0.6);
+            if (place.y < roomForText)
+                continue;
+            roomForText = place.y + smallSize_;
             SketchPrimitive& text =
                 addText(place.x + shift + 8, place.y, scene_.depthLabelText(i * step), 0.9 * smallSize_);
             text.anchor = TextAnchor::Start;
@@ -291,4 +336,10 @@ private:
 
 void SketchScene::renderDecorations() {
     Decorations(*this).render();
+}
+
+void SketchScene::makeRoomForLegend() {
+    const auto [legend, map] = Decorations(*this).divideCanvas();
+    reserveBox(legend);
+    options_.mapRoom = map;
 }

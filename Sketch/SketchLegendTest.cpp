@@ -89,3 +89,25 @@ TEST(SketchLegend, hasRoomForWideCharacters) {
     }
     EXPECT_TRUE(std::isnan(right)) << "the legend has the word";
 }
+
+TEST(SketchLegend, leavesTheMapFreeWhereItLiesBesideIt) {
+    const NN<BaseDictionary> sketch =
+        parsed(R"({"frame": {"width": 100, "height": 75}, "bottom": 10, "items": [)" + depthAreas(9) + "]}");
+    for (const auto& [width, height] : {std::pair(520.0, 260.0), {380.0, 300.0}, {200.0, 600.0}}) {
+        const PN<BaseDictionary> drawing =
+            renderSketchScene(sketch, parsed(R"({"theme": "slate"})"), width, height,
+                              parsed(R"({"full_legend": true, "legend_beside_map": true})"));
+        const double mapLeft = BaseDictionary::doubleForKey(drawing, "origin_x"),
+                     scale = BaseDictionary::doubleForKey(drawing, "scale"),
+                     mapTop = BaseDictionary::doubleForKey(drawing, "origin_y") - 75 * scale;
+        EXPECT_GT(scale, 1.6) << width;
+        EXPECT_LE(mapLeft + 100 * scale, width);
+        for (const auto& shape : BaseDictionary::dictionariesForKey(drawing, "primitives"))
+            if (BaseDictionary::doubleForKey(shape, "opacity", 1) == 0.9) { // the legend's box
+                const PN<BaseArray> box =
+                    asBaseArray(BaseArray::objectAtIndex(BaseDictionary::arrayForKey(shape, "rings"), 0));
+                const std::vector<double> corners = BaseArray::numbers(box);
+                EXPECT_TRUE(corners[2] <= mapLeft || corners[5] <= mapTop) << width;
+            }
+    }
+}

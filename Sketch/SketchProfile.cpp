@@ -353,10 +353,14 @@ private:
         const double axis = x(0) - 4;
         addLine({axis, y(0), axis, y(bottom_)}, 1.2);
         const double step = niceStep(std::max(-bottom_, 1.0) / 5);
+        double roomForText = y(0); // begins there: some figures are left out of a low section
         for (int i = 0; - i * step >= bottom_ - 1e-6; ++i) {
             const double tick = y(-i * step);
             addLine({axis - 4, tick, axis, tick}, 1.2);
+            if (tick < roomForText)
+                continue;
             addText(axis - 6, tick, scene_.depthLabelText(i * step), TextAnchor::End);
+            roomForText = tick + options_.textSize;
         }
 
         const double bar = niceStep(0.25 * length_), base = options_.viewport.bottom - margin;

@@ -37,7 +37,8 @@ SketchOptions readOptions(const PN<BaseDictionary>& sketch, const PN<BaseDiction
     result.selection = sketchText(options, "selection");
     result.isImperial = sketchText(options, "units") == "imperial";
     result.isCoarse = sketchText(options, "detail") == "coarse";
-    result.viewport = viewportIn(options).value_or(CanvasBox{0, 0, result.width, result.height});
+    result.mapRoom = {0, 0, result.width, result.height};
+    result.viewport = viewportIn(options).value_or(result.mapRoom);
     for (const PN<BaseDictionary>& source : {options, view, sketch})
         if (const PN<BaseString> theme = asBaseString(BaseDictionary::objectForKey(source, "theme"))) {
             result.theme = valueNamed(theme, SketchTheme::Illustrated);
@@ -183,8 +184,10 @@ NN<BaseDictionary> SketchScene::render() {
     if (options_.kind == SketchViewKind::Profile) {
         renderProfile();
     } else {
-        setupCamera();
         buildDepthBands();
+        if (options_.isPlan() && dictionaryBool(renderOptions_, "legend_beside_map", false))
+            makeRoomForLegend();
+        setupCamera();
         renderPlanLayers();
         renderWalls();
         renderObjects();

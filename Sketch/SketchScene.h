@@ -18,6 +18,7 @@ struct SketchOptions {
     double width = 1; // of the canvas, in pixels
     double height = 1;
     CanvasBox viewport{}; // the part of the canvas in view, where legend, scale bar and north arrow go
+    CanvasBox mapRoom{};  // the part that the frame is fitted into
     double textSize = 9;
     bool hasDecorations = true;
     bool isImperial = false;
@@ -230,6 +231,7 @@ public:
     void renderPhotoMarkers();                   // SketchMarks.cpp
     void renderWaterSurface();                   // SketchScene.cpp
     void renderDecorations();                    // SketchLegend.cpp
+    void makeRoomForLegend();                    // SketchLegend.cpp; before the camera is set up
     void addSelectionHighlights();               // SketchHighlights.cpp
     void resolveLabelOverlaps();                 // SketchLabels.cpp
     void addArrowheads();                        // SketchScene.cpp

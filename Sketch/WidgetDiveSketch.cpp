@@ -209,9 +209,12 @@ void WidgetDiveSketch::drawContents(BaseDocumentPage& page) {
     const PN<BaseDictionary> sketch = BaseDictionary::dictionaryForKey(boundContent(), "sketch");
     if (!page.paints() || !sketch || rect().width < smallestFrame || rect().height < smallestFrame)
         return;
-    const PN<BaseDictionary> drawing = renderSketchScene(
-        sketch.nonNull(), BaseDictionary::dictionaryForKey(boundContent(), "view"), rect().width,
-        rect().height, BaseDictionary::dictionaryForKey(boundContent(), "options"));
+    // On paper nobody can move the map from under its legend.
+    const auto options = BaseDictionary::dictionaryWithKeysAndValues({{"legend_beside_map", true}});
+    options->addEntriesFromDictionary(BaseDictionary::dictionaryForKey(boundContent(), "options"));
+    const PN<BaseDictionary> drawing =
+        renderSketchScene(sketch.nonNull(), BaseDictionary::dictionaryForKey(boundContent(), "view"),
+                          rect().width, rect().height, options);
     const PN<BaseString> imagesDirectory = BaseDictionary::stringForKey(boundContent(), "images_directory");
     ShapePainter painter(page, rect(), imagesDirectory);
     for (const auto& shape : BaseDictionary::dictionariesForKey(drawing, "primitives")) {

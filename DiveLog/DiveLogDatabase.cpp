@@ -105,7 +105,7 @@ bool DiveLogDatabase::forgetDeletion(const NN<LogEntry>& entry) const {
         connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, entry->uuid(), &deleted);
     if (answer != Answer::Found)
         return answer == Answer::NoRow;
-    entry->setModified(std::max(entry->modified(), deleted + LogEntry::changeStep));
+    entry->setModified(std::max(entry->modified(), LogEntry::timeOfChange(deleted)));
     return SQLWrapper::executeQuery(connection_, "DELETE FROM tombstones WHERE uuid=?"_S, entry->uuid());
 }
 

@@ -218,7 +218,7 @@ NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const 
     // A version that neither side knows must not pass for one of theirs.
     if (!result->dictionary()->isEqual(*local->dictionary()) &&
         !result->dictionary()->isEqual(*remote->dictionary()))
-        result->setModified(result->modified() + 1);
+        result->setModified(LogEntry::timeOfMerge(result->modified()));
     return result;
 }
 

@@ -174,7 +174,11 @@ NN<BaseArray> LogEntry::photos() const {
 }
 
 void LogEntry::markChanged(const PN<LogEntry>& stored) {
-    setModified(std::max(currentTime(), stored ? std::floor(stored->modified()) + changeStep : 0));
+    setModified(std::max(currentTime(), stored ? timeOfChange(stored->modified()) : 0));
+}
+
+double LogEntry::timeOfMerge(double modified) {
+    return BaseDate::laterInText(std::floor(modified), 1);
 }
 
 double LogEntry::currentTime() {

@@ -71,8 +71,10 @@ public:
     // For every change made on this device: "modified" is now, yet later than that of the version it was made
     // on, since another device's clock may be ahead. Null for a new dive.
     void markChanged(const PN<LogEntry>& stored);
-    // s, between a version and a change to it: another device dates a merge of the version one later than it.
-    static constexpr double changeStep = 2;
+    // The earliest "modified" of what follows a version: another device's merge of it, and a change, which is
+    // later than any such merge.
+    static double timeOfMerge(double modified);
+    static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.

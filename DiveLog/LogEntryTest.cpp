@@ -54,6 +54,13 @@ TEST(LogEntryTest, isChangedLaterThanTheVersionItWasMadeOn) {
     stored->setModified(now + 5000); // by a device whose clock is ahead
     entry->markChanged(stored);
     EXPECT_EQ(entry->modified(), now + 5002);
+    // Microseconds have more digits than texts keep. Another device's merge of the version lies in between.
+    constexpr double microseconds = 1.7e15;
+    stored->setModified(microseconds);
+    entry->markChanged(stored);
+    const double merged = LogEntry::timeOfMerge(microseconds);
+    EXPECT_EQ(json(BaseArray::arrayWithObjects({microseconds, merged, entry->modified()})),
+              "[1.7e+15,1.70000000000001e+15,1.70000000000002e+15]");
 }
 
 TEST(LogEntryTest, saysWhatIsWrong) {

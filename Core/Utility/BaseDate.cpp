@@ -42,6 +42,12 @@ double BaseDate::getSystemTimestamp() {
 double BaseDate::getTimestamp() {
     return simulatedTimestamp(getSystemTimestamp());
 }
+double BaseDate::laterInText(double timestamp, double step) {
+    for (;; step *= 2)
+        if (const double later = BaseString::doubleValue(BaseString::stringWithDouble(timestamp + step));
+            !(later <= timestamp))
+            return later;
+}
 bool BaseDate::isSimulatedTime() {
     return static_cast<bool>(pretendingTime.get());
 }

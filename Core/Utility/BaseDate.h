@@ -43,6 +43,9 @@ public:
     // Now in seconds; simulated when active. Whoever measures waiting uses the monotonic clock instead.
     static double getTimestamp();
     static double getSystemTimestamp(); // always the real clock
+    // A timestamp for what follows another one: by a step, or by as much more as it takes to tell the two
+    // apart in a text, which keeps 15 digits.
+    static double laterInText(double timestamp, double step);
     static bool isSimulatedTime();
     static void setSimulatedTime(double pretendingTime, double accelerationFactor = 1.0);
     static void resetSimulatedTime();

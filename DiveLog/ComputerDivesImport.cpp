@@ -75,19 +75,28 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
                                     : log->entryNearTime(dive, DiveLogDatabase::Fingerprinted::Skip, canBe);
     if (isKnown && (!stored || isOfOtherComputer(stored.nonNull(), computer)))
         return {};
+    const auto found = makeObject<LogEntry>();
+    found->dictionary()->addEntriesFromDictionary(dive);
+    found->dropInvalidValues(); // before an odd reading replaces what the diver has entered
     const NN<LogEntry> entry =
-        stored
-            ? LogEntry::entryWithDictionary(LogEntry::mergeComputerData(stored->dictionary(), dive)).nonNull()
-            : NN<LogEntry>(makeObject<LogEntry>());
-    if (!stored)
-        entry->dictionary()->addEntriesFromDictionary(dive);
-    entry->dropInvalidValues();
-    entry->markChanged(stored);
+        stored ? LogEntry::entryWithDictionary(
+                     LogEntry::mergeComputerData(stored->dictionary(), found->dictionary()))
+                     .nonNull()
+               : NN<LogEntry>(found);
+    const Import result = {isKnown  ? Outcome::Updated
+                           : stored ? Outcome::Merged
+                                    : Outcome::Created,
+                           entry->uuid()};
+    if (stored) {
+        entry->dropInvalidValues(); // of an old dive
+        // As a later version it would replace what another device has entered meanwhile.
+        if (BaseObject::isEqualObjects(entry->storedText(), stored->storedText()))
+            return result;
+        entry->markChanged(stored);
+    }
     if (!log->saveEntry(entry))
         return {BaseDictionary::count(entry->validate()) ? Outcome::Skipped : Outcome::Failed, nullptr};
-    if (!change.commit())
-        return {Outcome::Failed, nullptr};
-    return {isKnown ? Outcome::Updated : stored ? Outcome::Merged : Outcome::Created, entry->uuid()};
+    return change.commit() ? result : Import{Outcome::Failed, nullptr};
 }
 } // namespace
 

@@ -141,16 +141,16 @@ TEST(LogEntryFromComputer, knowsWhetherARebreatherWasOnItsLoop) {
 TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
     BaseAutoreleasePool pool;
     const Owned<BaseDictionary> stored = parsed(R"({"uuid": "a", "start": 1, "notes": "n", "gf_low": 0.3,
-        "entry": {"latitude": 1}, "samples": [1], "cylinders": [{"name": "Left", "role": "deco", "oxygen": 0.3,
-        "end_pressure": 50}, 5, {"name": "Third"}]})");
+        "entry": {"latitude": 1}, "samples": [1], "duration": 60, "cylinders": [{"name": "Left", "role": "deco",
+        "oxygen": 0.3, "helium": 0.1, "begin_pressure": 200, "end_pressure": 50}, 5, {"name": "Third"}]})");
     const std::string before = json(stored);
-    const Owned<BaseDictionary> computer = parsed(R"({"start": 2, "samples": [], "entry": {"latitude": 9},
-        "exit": {"latitude": 9}, "cylinders": [{"oxygen": 0.32, "role": "bottom"}, {"oxygen": 0.5}]})");
-    EXPECT_EQ(
-        json(LogEntry::mergeComputerData(stored, computer)),
-        R"({"cylinders":[{"name":"Left","oxygen":0.32,"role":"deco"},{"oxygen":0.5}],)"
-        R"("entry":{"latitude":1},"exit":{"latitude":9},"gf_low":0.3,"notes":"n","samples":[],"start":2,)"
-        R"("uuid":"a"})");
+    const Owned<BaseDictionary> computer = parsed(R"({"start": 2, "samples": [2], "duration": 0,
+        "entry": {"latitude": 9}, "exit": {"latitude": 9},
+        "cylinders": [{"oxygen": 0.32, "begin_pressure": 210, "role": "bottom"}, {"oxygen": 0.5}]})");
+    EXPECT_EQ(json(LogEntry::mergeComputerData(stored, computer)),
+              R"({"cylinders":[{"begin_pressure":210,"end_pressure":50,"name":"Left","oxygen":0.32,)"
+              R"("role":"deco"},{"oxygen":0.5},{"name":"Third"}],"duration":60,"entry":{"latitude":1},)"
+              R"("exit":{"latitude":9},"gf_low":0.3,"notes":"n","samples":[2],"start":2,"uuid":"a"})");
     EXPECT_EQ(json(stored), before);
     computer->setObjectForKey(makeObject<BaseArray>(), "cylinders");
     computer->setObjectForKey(9.5, "max_depth");

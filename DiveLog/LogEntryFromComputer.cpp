@@ -253,21 +253,28 @@ private:
     bool hasClosedCircuit_ = false;
 };
 
-// The diver's cylinders with the gases and pressures of the computer's.
-NN<BaseArray> mergeCylinders(const PN<BaseArray>& stored, const NN<BaseArray>& converted) {
-    auto cylinders = makeObject<BaseArray>();
+// Gives the cylinders of a dive the gases and pressures that the computer knows.
+void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted) {
+    const auto cylinders = makeObject<BaseArray>();
+    cylinders->addObjectsFromArray(BaseDictionary::arrayForKey(dive, "cylinders"));
     for (uint32_t i = 0; i < BaseArray::count(converted); ++i) {
         const PN<BaseDictionary> measured = asBaseDictionary(BaseArray::objectAtIndex(converted, i));
+        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(cylinders, i));
         if (!measured)
             continue;
-        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(stored, i));
-        auto cylinder = copyOf(known ? *known : *measured);
+        if (!known) {
+            cylinders->setObjectAtIndex(i, copyOf(*measured));
+            continue;
+        }
+        // Its oxygen with the helium of another gas would be a third one.
+        if (BaseDictionary::objectForKey(measured, "oxygen"))
+            known->removeObjectForKey("helium");
         for (const KeyRef key :
              {KeyRef("oxygen"), KeyRef("helium"), KeyRef("begin_pressure"), KeyRef("end_pressure")})
-            cylinder->setObjectForKey(BaseDictionary::objectForKey(measured, key), key);
-        cylinders->addObjectByMove(std::move(cylinder));
+            copyValue(measured, known.nonNull(), key);
     }
-    return cylinders;
+    if (BaseArray::count(cylinders))
+        dive->setObjectForKey(cylinders, "cylinders");
 }
 } // namespace
 
@@ -288,10 +295,12 @@ PN<BaseDictionary> LogEntry::fromComputerDive(const NN<BaseDictionary>& record,
 NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
                                                const NN<BaseDictionary>& converted) {
     constexpr KeyRef measured[] = {
-        "start",     "utc_offset", "duration",     "max_depth",         "mode",
-        "samples",   "water",      "atmospheric",  "water_temperature", "bottom_temperature",
-        "cns_start", "cns_end",    "setpoint_low", "setpoint_high",     "deco_model",
-        "gf_low",    "gf_high",    "bailout",      "computer",
+        "start",     "utc_offset", "water",        "atmospheric",   "water_temperature", "bottom_temperature",
+        "cns_start", "cns_end",    "setpoint_low", "setpoint_high", "deco_model",        "gf_low",
+        "gf_high",   "bailout",    "computer",
+    };
+    const auto hasProfile = [](const NN<BaseDictionary>& dive) {
+        return BaseArray::count(BaseDictionary::arrayForKey(dive, "samples")) > 0;
     };
     auto merged = copyOf(*stored);
     for (const KeyRef key : measured)
@@ -299,14 +308,17 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
         if (!BaseDictionary::objectForKey(stored, key))
             copyValue(converted, merged, key);
+    // What goes with a profile is not replaced by a record without one.
+    if (hasProfile(stored) && !hasProfile(converted))
+        return merged;
+    for (const KeyRef key : {KeyRef("samples"), KeyRef("mode")})
+        copyValue(converted, merged, key);
+    for (const KeyRef key : {KeyRef("duration"), KeyRef("max_depth")})
+        if (numberIn(converted, key) > 0) // what the record doesn't tell is 0
+            copyValue(converted, merged, key);
     // What the diver has guessed would make the dive invalid.
     if (numberOrTextIn(merged, "average_depth", 0) > numberOrTextIn(merged, "max_depth", 0))
         merged->removeObjectForKey("average_depth");
-    // A computer that knows no gases leaves those that the diver has entered.
-    if (const auto cylinders = BaseDictionary::arrayForKey(converted, "cylinders");
-        BaseArray::count(cylinders))
-        merged->setObjectForKey(
-            mergeCylinders(BaseDictionary::arrayForKey(stored, "cylinders"), cylinders.nonNull()),
-            "cylinders");
+    mergeCylinders(merged, BaseDictionary::arrayForKey(converted, "cylinders"));
     return merged;
 }

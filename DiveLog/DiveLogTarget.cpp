@@ -11,23 +11,29 @@ PN<BaseString> text(const ApiHandlerContext& context, KeyRef key) {
 }
 
 // The dive before, with the CNS that it ended with: of several dives of a day each adds to what is left of
-// the others. What was before `since` has faded.
-PN<LogEntry> previousDive(const Log& log, const NN<LogEntry>& entry, double since) {
-    PN<LogEntry> previous = log->previousEntry(entry->start(), entry->uuid());
-    if (!previous || previous->start() < since ||
-        !std::isnan(BaseDictionary::numberForKey(previous->dictionary(), "cns_end")))
-        return previous;
-    const NN<BaseDictionary> computed =
-        previous->computedValues(previousDive(log, previous.nonNull(), since));
-    previous->dictionary()->setDoubleForKey(BaseDictionary::numberForKey(computed, "cns_end"), "cns_end");
-    return previous;
+// the others.
+PN<LogEntry> previousDive(const Log& log, const NN<LogEntry>& entry) {
+    constexpr double memory = 12 * 3600; // s: eight half-times of CNS
+    std::vector<Owned<LogEntry>> dives;  // the latest first
+    for (NN<LogEntry> later = entry;; later = dives.back()) {
+        const PN<LogEntry> dive = log->previousEntry(later->start(), later->uuid());
+        if (!dive || dive->start() >= later->start()) // the texts of dives have fewer digits than the log
+            break;
+        dives.emplace_back(dive);
+        if (dive->start() < entry->start() - memory ||
+            !std::isnan(BaseDictionary::numberForKey(dive->dictionary(), "cns_end")))
+            break;
+    }
+    if (dives.empty())
+        return nullptr;
+    for (size_t i = dives.size() - 1; i-- > 0;)
+        dives[i]->dictionary()->setObjectForKey(dives[i]->endCNS(dives[i + 1]), "cns_end");
+    return dives.front();
 }
 
 void answerWithComputedValues(const Log& log, const NN<LogEntry>& entry, ApiHandlerContext& context) {
-    constexpr double memory = 12 * 3600; // s: eight half-times of CNS
     context.answer->setObjectsForKeys(
-        {{"dive", entry->dictionary()},
-         {"computed", entry->computedValues(previousDive(log, entry, entry->start() - memory))}});
+        {{"dive", entry->dictionary()}, {"computed", entry->computedValues(previousDive(log, entry))}});
 }
 
 // Lists

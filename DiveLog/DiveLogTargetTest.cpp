@@ -81,9 +81,33 @@ TEST_F(DiveLogTargetTest, theThirdDiveOfADayKnowsTheCNSOfTheFirst) {
     log->saveEntry(
         diveAt("b", 106000, R"("duration": 600, "samples": [{"t": 0, "depth": 1}, {"t": 600, "depth": 1}])"));
     log->saveEntry(diveAt("c", 112000));
+    log->saveEntry(diveAt("d", 117400)); // the one before has no profile, and hands on what it began with
     const NN<DiveLogTarget> target = openTarget();
     EXPECT_THAT(call(target, "get"_S, R"("uuid": "b")"), HasSubstr(R"("cns_end":0.4,"cns_start":0.4)"));
     EXPECT_THAT(call(target, "get"_S, R"("uuid": "c")"), HasSubstr(R"("cns_start":0.2)"));
+    EXPECT_THAT(call(target, "get"_S, R"("uuid": "d")"), HasSubstr(R"("cns_start":0.1)"));
+}
+
+// Otherwise each reading of the computer would replace what another device has written into the dives.
+TEST_F(DiveLogTargetTest, aDownloadThatHasNothingNewIsNoChange) {
+    const NN<DiveLogTarget> target = openTarget();
+    openLog()->saveEntry(diveAt("a", 1000, R"("modified": 5, "cylinders": [{"begin_pressure": 200}])"));
+    const auto read = [&](const char* sample) {
+        EXPECT_THAT(
+            call(target, "import_computer_dives"_S,
+                 R"("update_existing": true, "computer": {"serial": "7"}, "dives": [{"fingerprint": "f",
+                             "cns_start": 1, "start": 1000, "gas_mixes": [{"oxygen": 0.21}],
+                             "tanks": [{"begin_pressure": 564}], "samples": [{"t": 0, "cns": 1.234567890123456}])" +
+                     std::string(sample) + "}]"),
+            HasSubstr(R"(["a"])"));
+        return stored("SELECT json_extract(representation, '$.modified') FROM dives");
+    };
+    const std::string first = read("");
+    EXPECT_NE(first, "5 ");
+    EXPECT_EQ(read(""), first);
+    EXPECT_EQ(stored("SELECT json_extract(representation, '$.cylinders[0].begin_pressure') FROM dives"),
+              "200 ");
+    EXPECT_NE(read(R"(, "max_depth": 3)"), first);
 }
 
 TEST_F(DiveLogTargetTest, aDiveThatIsNotStoredIsNotAnnounced) {

@@ -93,6 +93,8 @@ public:
     // What follows from the records and is never stored: average depth, highest ppO2, stops, gas used, CNS
     // and OTU. With the dive before this one also the surface interval and the CNS that it left.
     NN<BaseDictionary> computedValues(const PN<LogEntry>& previous = nullptr) const;
+    // The CNS with which it ended: recorded or computed.
+    double endCNS(const PN<LogEntry>& previous = nullptr) const;
     // NaN outside the dive, and when nothing is known.
     double depthAtTime(double time) const;
     // The tags that the host offers: [{"group", "tags"}].
@@ -103,7 +105,6 @@ public:
 
 private:
     static bool isDive(const PN<BaseDictionary>& dictionary);
-    double endCNS() const; // recorded or computed, without a dive before it
     explicit LogEntry(const NN<BaseDictionary>& dictionary) : dictionary_(dictionary) {}
     template <class T, class... Arguments>
     friend Owned<T> makeObject(Arguments&&...);

@@ -34,12 +34,13 @@ public:
           isRebreather_(valueWithLogName(BaseDictionary::stringForKey(dive, "mode"), DiveMode::OpenCircuit) ==
                         DiveMode::ClosedCircuitRebreather),
           cylinders_(BaseDictionary::dictionariesForKey(dive, "cylinders")),
-          staysByCylinder_(cylinders_.size()), setPoint_(numberIn(dive, "setpoint_high")) {
+          staysByCylinder_(cylinders_.size()), duration_(numberIn(dive, "duration", 0)),
+          setPoint_(numberIn(dive, "setpoint_high")) {
         const auto samples = BaseDictionary::dictionariesForKey(dive, "samples");
         points_.reserve(samples.size());
         for (const Owned<BaseDictionary>& sample : samples)
             addSample(sample);
-        whole_.time = total_.time > 0 ? total_.time : numberIn(dive, "duration", 0);
+        whole_.time = total_.time > 0 ? total_.time : duration_;
         whole_.meanDepth = total_.time > 0 ? total_.meanDepth() : numberIn(dive, "average_depth");
     }
 
@@ -94,7 +95,7 @@ private:
 
     void addSample(const PN<BaseDictionary>& sample) {
         const Point point{numberOrTextIn(sample, "t", 0), numberOrTextIn(sample, "depth", 0)};
-        if (!points_.empty() && point.time > points_.back().time)
+        if (!points_.empty() && point.time > points_.back().time && !isAfterDive(point))
             addInterval(point.time - points_.back().time, std::midpoint(points_.back().depth, point.depth));
         takeGas(numberIn(sample, "gas"), point);
         takeStop(numberIn(sample, "deco_depth"), numberIn(sample, "ndl"));
@@ -103,6 +104,12 @@ private:
         sensorPPO2_ =
             std::accumulate(sensors.begin(), sensors.end(), 0.0) / static_cast<double>(sensors.size());
         points_.push_back(point);
+    }
+
+    // Computers go on for some minutes at the surface, lest a dive becomes two.
+    bool isAfterDive(const Point& point) const {
+        constexpr double surface = 1; // m; the arm of a diver afloat hangs down
+        return duration_ > 0 && point.time > duration_ && point.depth < surface;
     }
 
     void addInterval(double duration, double depth) {
@@ -180,6 +187,7 @@ private:
     const Owned<BaseArray> gasSwitches_ = makeObject<BaseArray>();
     std::vector<Stay> staysByCylinder_;
     std::vector<Point> points_;
+    const double duration_; // s; 0 for unknown
 
     // What the samples so far say
     double gas_ = 0;
@@ -225,7 +233,11 @@ NN<BaseDictionary> LogEntry::computedValues(const PN<LogEntry>& previous) const 
     return values;
 }
 
-double LogEntry::endCNS() const {
+double LogEntry::endCNS(const PN<LogEntry>& previous) const {
     const double recorded = numberIn(dictionary_, "cns_end");
-    return std::isnan(recorded) ? numberIn(computedValues(), "cns_end", 0) : recorded;
+    if (!std::isnan(recorded))
+        return recorded;
+    // A dive without a profile hands on what it began with.
+    const NN<BaseDictionary> values = computedValues(previous);
+    return numberIn(values, "cns_end", numberIn(values, "cns_start", numberIn(dictionary_, "cns_start", 0)));
 }

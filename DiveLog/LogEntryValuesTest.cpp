@@ -76,6 +76,21 @@ TEST(LogEntryValuesTest, comeFromWhatIsKnown) {
         EXPECT_EQ(json(dive(keys)->computedValues()), values) << keys;
 }
 
+// Computers record some minutes more. Without a duration nobody knows where the dive ends.
+TEST(LogEntryValuesTest, leaveOutTheSurfaceAfterTheDive) {
+    BaseAutoreleasePool pool;
+    const auto averageDepth = [](const std::string& keys) {
+        return value(dive(keys + R"("samples": [{"t": 0, "depth": 20}, {"t": 100, "depth": 20},
+            {"t": 110, "depth": 0.9}, {"t": 200, "depth": 0}, {"t": 300, "depth": 20}])")
+                         ->computedValues(),
+                     "average_depth");
+    };
+    EXPECT_DOUBLE_EQ(averageDepth(R"("duration": 100, )"), (100 * 20 + 100 * 10) / 200.); // dived again
+    EXPECT_DOUBLE_EQ(averageDepth(R"("duration": 200, )"),
+                     (100 * 20 + 10 * 10.45 + 90 * 0.45 + 100 * 10) / 300);
+    EXPECT_DOUBLE_EQ(averageDepth(""), averageDepth(R"("duration": 200, )"));
+}
+
 TEST(LogEntryValuesTest, takeTheOxygenOfARebreatherFromItsSensorsOrSetpoint) {
     BaseAutoreleasePool pool;
     const auto highestPPO2 = [](const char* firstSample) {

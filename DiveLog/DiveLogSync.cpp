@@ -139,7 +139,9 @@ private:
     };
     // Nothing when the log can't be read at the moment.
     std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
+    static bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion);
     static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
+    bool replaceDownloads(const NN<LogEntry>& remote, const NN<BaseStringArray>& replaced) const;
     bool offerPhotosAgain(const PN<LogEntry>& entry, const PN<LogEntry>& remote) const;
     void needPhotos(const NN<LogEntry>& entry);
     void dropPhotos(const PN<LogEntry>& formerVersion, const NN<BaseStringArray>& files);
@@ -192,7 +194,20 @@ DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
     return Version{.exists = true, .isPending = isDirty != 0, .entry = DiveLogDatabase::readEntry(text)};
 }
 
-// The later version, with the photos of both.
+// Whether there were some: keys of the other version that don't go with the later one.
+bool DiveLogSync::RemoteChanges::leaveOutInvalidKeys(const NN<LogEntry>& entry,
+                                                     const NN<BaseDictionary>& laterVersion) {
+    bool hasChanged = false;
+    const NN<BaseStringArray> paths = BaseDictionary::allKeyStrings(entry->validate());
+    for (const auto& path : BaseStringArray::items(paths)) {
+        const std::string_view key = path->text().substr(0, path->text().find('.'));
+        if (!BaseDictionary::objectForKey(laterVersion, BaseString::stringWithText(key)))
+            hasChanged |= entry->dictionary()->removeObjectForKey(BaseString::stringWithText(key));
+    }
+    return hasChanged;
+}
+
+// The later version, with what only the other one has, and the photos of both.
 NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
     const bool isRemoteLater = remote->modified() > local->modified();
     const NN<BaseDictionary>& base = (isRemoteLater ? remote : local)->dictionary();
@@ -210,8 +225,11 @@ NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const 
                 uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
                 photos->addObject(photo);
 
-    NN<LogEntry> result = LogEntry::entryWithDictionary(base).nonNull();
-    if (BaseArray::count(photos) || BaseDictionary::objectForKey(base, "photos"))
+    NN<LogEntry> result = LogEntry::entryWithDictionary(other).nonNull();
+    result->dictionary()->addEntriesFromDictionary(base);
+    while (leaveOutInvalidKeys(result, base)) {
+    }
+    if (BaseArray::count(photos) || BaseDictionary::objectForKey(result->dictionary(), "photos"))
         result->dictionary()->setObjectForKey(photos, "photos");
     if (BaseArray::count(removedPhotos))
         result->dictionary()->setObjectForKey(removedPhotos, "removed_photos");
@@ -238,6 +256,7 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
+    const auto replaced = makeObject<BaseStringArray>();
     NN<LogEntry> result = remote;
     Origin origin = Origin::Store;
     if (local->entry && local->isPending) {
@@ -260,7 +279,8 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
         if (deletion == Answer::Found && deletionTime >= remote->modified())
             return;
         if (deletion == Answer::Failed ||
-            !SQLWrapper::executeQuery(log_->connection_, "DELETE FROM tombstones WHERE uuid=?"_S, uuid)) {
+            !SQLWrapper::executeQuery(log_->connection_, "DELETE FROM tombstones WHERE uuid=?"_S, uuid) ||
+            !replaceDownloads(remote, replaced)) {
             change.rollback();
             return fail(failure, uuid);
         }
@@ -272,8 +292,25 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     if (!change.commit())
         return fail(failure, uuid);
     changed_->addObject(uuid);
+    deleted_->removeObject(uuid); // it had been replaced by the dive before
+    deleted_->addObjectsFromArray(replaced);
     needPhotos(result);
     dropPhotos(local->entry, formerFiles_);
+}
+
+// Two devices that read the same dive computer before they hear of each other have each dive twice. The one
+// here gives way when there is nothing to it but the download. The store doesn't know it.
+bool DiveLogSync::RemoteChanges::replaceDownloads(const NN<LogEntry>& remote,
+                                                  const NN<BaseStringArray>& replaced) const {
+    const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(remote->dictionary(), "computer");
+    return SQLWrapper::executeQuery(
+        log_->connection_,
+        "DELETE FROM dives WHERE fingerprint=? AND computer_serial=? AND dirty<>0 AND "
+        "CASE WHEN json_valid(representation) THEN "
+        "json_extract(representation, '$.modified')=json_extract(representation, '$.created') END "
+        "RETURNING uuid"_S,
+        BaseDictionary::stringForKey(computer, "fingerprint"),
+        BaseDictionary::stringForKey(computer, "serial"), replaced);
 }
 
 void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, double deletionTime) {

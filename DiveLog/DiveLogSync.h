@@ -7,8 +7,8 @@
 // Keeps the dive log the same on all devices of a diver: what the host takes to its remote store, and what
 // becomes of the changes that it brings from there. docs/Synchronising.md tells a host's developer how.
 //
-// Of a dive that was changed on two devices the later version counts, with the photos of both. A photo that
-// was removed on either stays removed. Safe from any thread.
+// Of a dive that was changed on two devices the later version counts, with what only the other one has and
+// the photos of both. A photo that was removed on either stays removed. Safe from any thread.
 //
 // Without an open log, and when something can't be read or stored, the operations throw, so that the host is
 // told of a failure and not of wrong parameters.

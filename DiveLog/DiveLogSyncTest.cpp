@@ -112,6 +112,9 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
         {"photos of both", R"("modified":2,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":3,"number":2)", R"("modified":4,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          true, true},
+        {"a key of each", R"("modified":2,"number":1,"max_depth":9,"average_depth":8,"notes":"n")",
+         R"("modified":3,"number":2,"max_depth":5)", R"("modified":4,"number":2,"max_depth":5,"notes":"n")",
+         true, true},
         {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
          R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},
@@ -132,6 +135,36 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
                   isPushedAgain ? "1 " : "0 ");
         EXPECT_EQ(std::exchange(announced_, ""), isChanged ? "[\"" + uuid + "\"]" : "");
     }
+}
+
+// Two devices have read one dive computer before the first of them synchronised.
+TEST_F(DiveLogSyncTest, aDownloadGivesWayToThatOfAnotherDevice) {
+    const auto download = [](const std::string& uuid, const std::string& fingerprint, int modified) {
+        return R"({"uuid":")" + uuid + R"(","start":1,"number":1,"created":5,"modified":)" +
+               std::to_string(modified) + R"(,"computer":{"serial":"S","fingerprint":")" + fingerprint +
+               R"("}})";
+    };
+    const auto read = [&](const std::string& uuid, const std::string& fingerprint, int modified = 5) {
+        const PN<LogEntry> entry =
+            LogEntry::entryWithDictionary(parsed(download(uuid, fingerprint, modified)));
+        EXPECT_TRUE(log_->saveEntry(entry.nonNull()));
+    };
+    read("only read", "1");
+    read("edited", "2", 7);
+    read("pushed", "3");
+    sync_.didPush(parsed(R"({"dives": [{"uuid": "pushed", "modified": 5}]})"));
+    read("another", "4");
+    const std::string theirs = R"({"dives": [)" + download("x", "1", 5) + "," + download("y", "2", 5) + "," +
+                               download("z", "3", 5) + "]}";
+    EXPECT_EQ(apply(theirs), R"({"changed":["x","y","z"],"deleted":["only read"],"missing_photos":[],)"
+                             R"("photos":[],"push_again":[]})");
+    EXPECT_EQ(pending(), "edited another ");
+    EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "another edited pushed x y z ");
+
+    // It was pushed after all: the engine was killed before it heard so.
+    EXPECT_EQ(apply(R"({"dives": [)" + download("w", "4", 5) + "," + download("another", "4", 5) + "]}"),
+              R"({"changed":["w","another"],"deleted":[],"missing_photos":[],"photos":[],"push_again":[]})");
+    EXPECT_EQ(pending(), "edited ");
 }
 
 // The other device has removed the photo from the store, and the merged dive shows it.

@@ -305,9 +305,12 @@ PN<BaseString> DiveLogDatabase::lastFingerprintForComputer(const NN<BaseString>&
 // All dives
 
 bool DiveLogDatabase::forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
-                                 FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use) {
+                                 FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use,
+                                 const PN<BaseString>& argument) {
     std::vector<int64_t> ids;
-    if (!SQLWrapper::executeQuery(database, idQuery, [&](int64_t id) { ids.push_back(id); }))
+    const auto add = [&](int64_t id) { ids.push_back(id); };
+    if (!(argument ? SQLWrapper::executeQuery(database, idQuery, argument, add)
+                   : SQLWrapper::executeQuery(database, idQuery, add)))
         return false;
     for (const int64_t id : ids) {
         const BaseAutoreleasePool pool;
@@ -322,7 +325,8 @@ bool DiveLogDatabase::forEachRow(const NN<SQLWrapper>& database, const NN<BaseSt
     return true;
 }
 
-bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use) const {
+bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use,
+                                 const PN<BaseArray>& onlyUuids) const {
     bool isComplete = true;
     const auto useText = [&](int64_t, const PN<BaseString>& text) {
         if (const PN<LogEntry> entry = readEntry(text))
@@ -331,7 +335,14 @@ bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> us
             isComplete = false;
         return true;
     };
-    return forEachRow(connection_, "SELECT id FROM dives ORDER BY start"_S, useText) && isComplete;
+    const bool isRead =
+        onlyUuids
+            ? forEachRow(
+                  connection_,
+                  "SELECT id FROM dives WHERE uuid IN (SELECT value FROM json_each(?)) ORDER BY start"_S,
+                  useText, BaseObject::toStringWithFormat(onlyUuids, TextFormat::storedJSON))
+            : forEachRow(connection_, "SELECT id FROM dives ORDER BY start"_S, useText);
+    return isRead && isComplete;
 }
 
 bool DiveLogDatabase::entriesWithComputerData(FunctionRef<void(const NN<BaseDictionary>& dive)> use) const {

@@ -73,9 +73,10 @@ public:
     NN<BaseStringArray> fingerprintsForComputer(const NN<BaseString>& serial) const;
     PN<BaseString> lastFingerprintForComputer(const NN<BaseString>& serial) const;
 
-    // Every dive, oldest first, one at a time. Between them other threads get their turn, so a dive may have
-    // changed or gone since the call began. False when not all could be read.
-    bool allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use) const;
+    // Every dive, or those with the identifiers, oldest first, one at a time. Between them other threads get
+    // their turn, so a dive may have changed or gone since the call began. False when not all could be read.
+    bool allEntries(FunctionRef<void(const NN<LogEntry>& entry)> use,
+                    const PN<BaseArray>& onlyUuids = nullptr) const;
     // The same for the dictionaries of the dives that have a "computer".
     bool entriesWithComputerData(FunctionRef<void(const NN<BaseDictionary>& dive)> use) const;
 
@@ -156,7 +157,8 @@ private:
     // from the log in between, as long as `use` wants more. Null for a dive in a damaged part of the file.
     // False when the log can't be read.
     static bool forEachRow(const NN<SQLWrapper>& database, const NN<BaseString>& idQuery,
-                           FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use);
+                           FunctionRef<bool(int64_t id, const PN<BaseString>& text)> use,
+                           const PN<BaseString>& argument = nullptr);
     static PN<LogEntry> readEntry(const PN<BaseString>& text); // null, and logged, when it is no dive
     template <class... T>
     PN<LogEntry> findEntry(const NN<BaseString>& query, const T&... arguments) const;

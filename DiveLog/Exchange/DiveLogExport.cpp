@@ -6,9 +6,6 @@
 #include "DiveLog/LogEntry.h"
 #include "Platform/HeapMemory.h"
 
-#include <set>
-#include <string>
-
 namespace {
 struct TextFormatOfDives {
     std::string_view name;
@@ -79,22 +76,14 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     if (format == std::end(textFormats))
         return context.rejectParameters();
     const PN<BaseArray> uuids = BaseDictionary::arrayForKey(context.parameters, "uuids");
-    std::set<std::string, std::less<>> wanted;
-    for (const Owned<BaseString>& uuid : BaseArray::strings(uuids))
-        wanted.emplace(uuid->text());
-
     uint32_t count = 0;
+    bool isComplete = true;
     const auto dives = [&](FunctionRef<void(const NN<BaseDictionary>&)> use) {
-        const NN<BaseStringArray> all = log->allUuids(); // oldest first
-        for (const auto& uuid : BaseStringArray::items(all)) {
-            const BaseAutoreleasePool pool;
-            if (uuids && !wanted.contains(uuid->text()))
-                continue;
-            if (const PN<LogEntry> entry = log->entryByUuid(uuid)) {
-                use(entry->dictionary());
-                ++count;
-            }
-        }
+        const auto useEntry = [&](const NN<LogEntry>& entry) {
+            use(entry->dictionary());
+            ++count;
+        };
+        isComplete = log->allEntries(useEntry, uuids);
     };
     answerWithFile(context, count, [&](const NN<BaseString>& folder) -> PN<BaseString> {
         const NN<BaseString> path = folder->stringByAppendingPathComponent(
@@ -102,9 +91,7 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         const auto writeDives = [&](WritePiece write) { return format->write(dives, write); };
         const bool isWritten =
             format->write ? writeFile(path, writeDives) : exportDiveLogArchive(dives, log, path);
-        // An empty file must not pass for a log that can't be read.
-        const bool hasDives = count || uuids || log->count() == 0;
-        return isWritten && hasDives ? PN<BaseString>(path) : nullptr;
+        return isWritten && isComplete ? PN<BaseString>(path) : nullptr;
     });
 }
 
@@ -121,13 +108,13 @@ void exportComputerData(const NN<DiveLogDatabase>& log, ApiHandlerContext& conte
     uint32_t count = 0;
     const auto writeDives = [&](WritePiece write) {
         bool isWritten = write("{\"dives\":[");
-        log->entriesWithComputerData([&](const NN<BaseDictionary>& dive) {
+        const bool isComplete = log->entriesWithComputerData([&](const NN<BaseDictionary>& dive) {
             const NN<BaseDictionary> item = BaseDictionary::dictionaryWithKeysAndValues(
                 {{"dive", dive}, {"downloaded", keptDownload(log, dive)}});
             isWritten = isWritten && write(count++ ? "," : "") &&
                         write(BaseObject::toStringWithFormat(item, TextFormat::hostJSON));
         });
-        return isWritten && write("]}");
+        return isComplete && isWritten && write("]}");
     };
     answerWithFile(context, count, [&](const NN<BaseString>& folder) -> PN<BaseString> {
         // How many there are shows only in the end.

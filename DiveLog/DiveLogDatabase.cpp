@@ -183,10 +183,17 @@ int64_t DiveLogDatabase::nextNumber() const {
     return std::max<int64_t>(number, 0) + 1;
 }
 
-NN<BaseStringArray> DiveLogDatabase::allUuids() const {
+// From their index alone.
+PN<BaseStringArray> DiveLogDatabase::allUuids() const {
     PN<BaseStringArray> uuids;
-    SQLWrapper::executeQuery(connection_, "SELECT uuid FROM dives ORDER BY start"_S, &uuids);
-    return uuids.nonNull();
+    return SQLWrapper::executeQuery(connection_, "SELECT uuid FROM dives ORDER BY uuid"_S, &uuids) ? uuids
+                                                                                                   : nullptr;
+}
+
+bool DiveLogDatabase::lacksEntry(const NN<BaseString>& uuid) const {
+    int64_t id = 0;
+    return SQLWrapper::lookUp(connection_, "SELECT id FROM dives WHERE uuid=? LIMIT 1"_S, uuid, &id) ==
+           Answer::NoRow;
 }
 
 PN<LogEntry> DiveLogDatabase::readEntry(const PN<BaseString>& text) {

@@ -50,7 +50,10 @@ public:
     // can't be read are logged and left out.
     int64_t count() const;
     int64_t nextNumber() const;
-    NN<BaseStringArray> allUuids() const; // oldest first
+    // Also those of dives that can't be read; null when they can't be found out.
+    PN<BaseStringArray> allUuids() const;
+    // Whether there is surely no such dive.
+    bool lacksEntry(const NN<BaseString>& uuid) const;
     PN<LogEntry> entryByUuid(const PN<BaseString>& uuid) const;
     PN<LogEntry> entryByFingerprint(const PN<BaseString>& fingerprint) const;
     bool hasFingerprint(const PN<BaseString>& fingerprint) const;
@@ -102,9 +105,12 @@ public:
     void deletePhotoFiles(const NN<BaseStringArray>& files) const;
     // How long the marks of deleted dives count, from the day on which the store was told.
     static constexpr double deletionLifetime = 90 * 24 * 3600; // s
-    // The same for the photos of deleted dives. In a log that is synchronised they stay as long as the marks:
-    // another device may have changed the dive, which then comes back, and the store may have lost them.
-    void retirePhotoFiles(const NN<BaseStringArray>& files) const;
+    // The photos of a deleted dive: noted in the transaction that deletes it, they go with one of the next
+    // removals, even if the engine is killed in between. In a log that is synchronised they stay as long as
+    // the marks: another device may have changed the dive, which then comes back, and the store may have lost
+    // them.
+    bool retirePhotoFiles(const NN<BaseStringArray>& files) const;
+    void removeRetiredPhotoFiles() const;
     static NN<BaseStringArray> photoFiles(const NN<LogEntry>& entry); // that the dive shows
 
     // What dive computers delivered, {"computer", "dive"} as it came, by the fingerprint of the dive.

@@ -91,19 +91,29 @@ void DiveLogDatabase::deletePhotoFiles(const NN<BaseStringArray>& files) const {
     }
 }
 
-void DiveLogDatabase::retirePhotoFiles(const NN<BaseStringArray>& files) const {
-    const double now = LogEntry::currentTime();
-    SQLTransaction change = transaction("RetirePhotos");
+bool DiveLogDatabase::retirePhotoFiles(const NN<BaseStringArray>& files) const {
+    bool succeeds = true;
     for (const auto& file : BaseStringArray::items(files))
-        SQLWrapper::executeQuery(connection_, "INSERT OR REPLACE INTO retired_photos VALUES(?,?)"_S, file,
-                                 now);
-    PN<BaseStringArray> unused;
-    SQLWrapper::executeQuery(connection_,
-                             "DELETE FROM retired_photos WHERE retired<? OR NOT EXISTS (SELECT 1 FROM "
-                             "sync_meta UNION ALL SELECT 1 FROM photo_uploads UNION ALL SELECT 1 FROM "
-                             "tombstones WHERE pushed IS NOT NULL) RETURNING file"_S,
-                             now - deletionLifetime, &unused);
-    deletePhotoFiles(unused.nonNull());
+        succeeds = succeeds && SQLWrapper::executeQuery(connection_,
+                                                        "INSERT OR REPLACE INTO retired_photos VALUES(?,?)"_S,
+                                                        file, LogEntry::currentTime());
+    return succeeds;
+}
+
+void DiveLogDatabase::removeRetiredPhotoFiles() const {
+    SQLTransaction change(connection_, "RemovePhotos"); // keeps others from writing only if there are some
+    PN<BaseStringArray> files;
+    bool succeeds = SQLWrapper::executeQuery(
+        connection_,
+        "SELECT file FROM retired_photos WHERE retired<? OR NOT EXISTS (SELECT 1 FROM sync_meta UNION ALL "
+        "SELECT 1 FROM photo_uploads UNION ALL SELECT 1 FROM tombstones WHERE pushed IS NOT NULL)"_S,
+        LogEntry::currentTime() - deletionLifetime, &files);
+    for (const auto& file : BaseStringArray::items(files))
+        succeeds = succeeds &&
+                   SQLWrapper::executeQuery(connection_, "DELETE FROM retired_photos WHERE file=?"_S, file);
+    if (!succeeds)
+        return change.rollback();
+    deletePhotoFiles(files.nonNull());
     change.commit();
 }
 

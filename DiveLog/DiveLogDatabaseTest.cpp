@@ -235,7 +235,7 @@ TEST_F(DiveLogDatabaseTest, findsDives) {
     EXPECT_EQ(json(log->fingerprintsForComputer("S"_S)), R"(["F2","F1"])");
     EXPECT_TRUE(BaseObject::isEqualObjects(log->lastFingerprintForComputer("S"_S), "F2"_S));
     EXPECT_FALSE(log->lastFingerprintForComputer("T"_S));
-    EXPECT_EQ(json(log->allUuids()), R"(["long","inside","last"])");
+    EXPECT_EQ(json(log->allUuids()), R"(["inside","last","long"])");
 }
 
 TEST_F(DiveLogDatabaseTest, recognisesADiveByItsTimeAndDepth) {
@@ -380,7 +380,16 @@ TEST_F(DiveLogDatabaseTest, aDamagedPageCostsItsDivesOnly) {
     const NN<DiveLogDatabase> log = openLog();
     const LogCapture capture;
     int count = 0;
-    EXPECT_FALSE(log->allEntries([&](const NN<LogEntry>&) { ++count; }));
+    const auto readable = makeObject<BaseArray>();
+    EXPECT_FALSE(log->allEntries([&](const NN<LogEntry>& entry) {
+        readable->addObject(entry->uuid());
+        ++count;
+    }));
+    EXPECT_TRUE(log->allEntries([&](const NN<LogEntry>&) { --count; }, readable));
+    EXPECT_EQ(count, 0);
+    EXPECT_FALSE(log->allEntries([](const NN<LogEntry>&) {}, BaseArray::arrayWithObjects({"15"})));
+    EXPECT_EQ(BaseArray::count(log->allUuids()), diveCount);
+    count = static_cast<int>(BaseArray::count(readable));
     EXPECT_GE(count, diveCount - 4);
     EXPECT_LT(count, diveCount);
     EXPECT_EQ(BaseArray::count(log->search(nullptr, 0, 100)), count);

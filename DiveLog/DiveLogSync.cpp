@@ -108,8 +108,8 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
         succeeds &= SQLWrapper::executeQuery(database, "DELETE FROM photo_uploads WHERE file=?"_S, file);
         deletedPhotos->addObject(file);
     }
-    require(succeeds && change.commit());
-    log->retirePhotoFiles(deletedPhotos);
+    require(succeeds && log->retirePhotoFiles(deletedPhotos) && change.commit());
+    log->removeRetiredPhotoFiles();
     return true;
 }
 
@@ -337,8 +337,13 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
         "INSERT INTO tombstones(uuid, deleted, pushed) VALUES(?,?,?) ON CONFLICT(uuid) DO UPDATE SET "
         "deleted=max(deleted, excluded.deleted)"_S,
         uuid, deletionTime, LogEntry::currentTime());
-    if (!isRemembered || (local->exists && !log_->deleteEntry(uuid, Origin::Store)) || !change.commit())
+    const bool isRetired =
+        !local->entry || log_->retirePhotoFiles(DiveLogDatabase::photoFiles(local->entry.nonNull()));
+    if (!isRemembered || !isRetired || (local->exists && !log_->deleteEntry(uuid, Origin::Store)) ||
+        !change.commit()) {
+        change.rollback();
         return fail(failure, uuid);
+    }
     if (!local->exists)
         return;
     deleted_->addObject(uuid);
@@ -403,8 +408,7 @@ void DiveLogSync::RemoteChanges::finishPhotos() {
     for (const std::string& file : missed)
         SQLWrapper::executeQuery(log_->connection_, "DELETE FROM photo_uploads WHERE file=?"_S, file);
     log_->deletePhotoFiles(formerFiles_);
-    if (BaseArray::count(deletedDivesFiles_))
-        log_->retirePhotoFiles(deletedDivesFiles_);
+    log_->removeRetiredPhotoFiles();
 }
 
 NN<BaseArray> DiveLogSync::RemoteChanges::changedDives() const {

@@ -132,32 +132,36 @@ void saveEntry(const Log& log, ApiHandlerContext& context) {
 }
 
 void deleteDives(const Log& log, ApiHandlerContext& context) {
-    PN<BaseArray> uuids = BaseDictionary::arrayForKey(context.parameters, "uuids");
-    if (BaseDictionary::boolForKey(context.parameters, "all"))
-        uuids = log->allUuids();
-    if (!uuids)
+    const bool isAll = BaseDictionary::boolForKey(context.parameters, "all");
+    const PN<BaseArray> uuids =
+        isAll ? log->allUuids() : BaseDictionary::arrayForKey(context.parameters, "uuids");
+    if (!uuids && !isAll)
         return context.rejectParameters();
     const auto deleted = makeObject<BaseArray>();
-    const auto photos = makeObject<BaseStringArray>();
     const auto fingerprints = makeObject<BaseStringArray>();
+    bool hasFailed = !uuids;
     for (const Owned<BaseString>& uuid : BaseArray::strings(uuids)) {
         const BaseAutoreleasePool pool;
         SQLTransaction change = log->transaction("DeleteDive");
         const PN<LogEntry> entry = log->entryByUuid(uuid);
-        if (!log->deleteEntry(uuid) || !change.commit())
+        if ((entry && !log->retirePhotoFiles(DiveLogDatabase::photoFiles(entry.nonNull()))) ||
+            !log->deleteEntry(uuid) || !change.commit()) {
+            change.rollback();
+            hasFailed |= !log->lacksEntry(uuid);
             continue;
+        }
         deleted->addObject(uuid);
-        if (!entry)
-            continue;
-        photos->addObjectsFromArray(DiveLogDatabase::photoFiles(entry.nonNull()));
-        fingerprints->addObject(BaseDictionary::stringForKey(
-            BaseDictionary::dictionaryForKey(entry->dictionary(), "computer"), "fingerprint"));
+        if (entry)
+            fingerprints->addObject(BaseDictionary::stringForKey(
+                BaseDictionary::dictionaryForKey(entry->dictionary(), "computer"), "fingerprint"));
     }
     // All at once, since the whole log is asked whether another dive shows a photo.
-    log->retirePhotoFiles(photos);
+    log->removeRetiredPhotoFiles();
     for (const auto& fingerprint : BaseStringArray::items(fingerprints))
         log->removeComputerDownload(fingerprint);
     DiveLogTarget::notifyDidChange(deleted);
+    if (hasFailed)
+        return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
     context.answer->setObjectForKey(BaseArray::count(deleted), "deleted");
 }
 
@@ -186,8 +190,8 @@ DiveLogTarget::DiveLogTarget(const PN<BaseString>& path)
 // A log that was busy is tried again by each request.
 PN<DiveLogDatabase> DiveLogTarget::openLog() {
     const std::lock_guard guard(mutex_);
-    if (!log_)
-        log_ = DiveLogDatabase::open(path_);
+    if (!log_ && (log_ = DiveLogDatabase::open(path_)))
+        log_->removeRetiredPhotoFiles(); // of dives that were deleted when the engine was killed
     return log_;
 }
 

@@ -74,6 +74,30 @@ TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {
     EXPECT_THAT(tree(), HasSubstr("photos/c.jpg"));
 }
 
+TEST_F(DiveLogTargetTest, photosOfDeletedDivesGoEvenAfterACrash) {
+    const NN<DiveLogDatabase> log = openLog();
+    log->saveEntry(diveAt("a", 1000, R"("photos": [{"uuid": "p", "file": "a.jpg"}])"));
+    write("photos/a.jpg", "data");
+    write("photos/new.jpg", "data"); // whose dive is still to be saved
+    EXPECT_TRUE(log->retirePhotoFiles(DiveLogDatabase::photoFiles(log->lastEntry().nonNull())));
+    EXPECT_TRUE(log->deleteEntry("a"_S));
+    openTarget();
+    EXPECT_EQ(tree(), "log.sqlite photos/ photos/new.jpg photos/thumbnails/ ");
+}
+
+TEST_F(DiveLogTargetTest, aDiveThatIsNotDeletedIsNoSuccess) {
+    const LogCapture messages;
+    const NN<DiveLogTarget> target = openTarget();
+    for (const char* uuid : {"a", "b"})
+        openLog()->saveEntry(diveAt(uuid, 1000));
+    OtherProgram(path("log.sqlite"))
+        .run("CREATE TRIGGER full BEFORE DELETE ON dives WHEN old.uuid='a' BEGIN SELECT raise(FAIL, 'full'); "
+             "END");
+    EXPECT_EQ(call(target, "delete"_S, R"("uuids": ["a", "none"])"), "ExceptionWhenComputingValue");
+    EXPECT_EQ(call(target, "delete"_S, R"("all": true)"), "ExceptionWhenComputingValue");
+    EXPECT_EQ(stored("SELECT uuid FROM dives"), "a ");
+}
+
 // It halves in 90 minutes.
 TEST_F(DiveLogTargetTest, theThirdDiveOfADayKnowsTheCNSOfTheFirst) {
     const NN<DiveLogDatabase> log = openLog();

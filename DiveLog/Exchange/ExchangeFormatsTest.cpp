@@ -148,6 +148,14 @@ TEST(ExchangeFormats, understandTheTanksAndWaypointsOfDevices) {
               R"({"cylinders":[{"begin_pressure":200,"helium":0,"oxygen":0.32}],"duration":10,"max_depth":3,)"
               R"("samples":[{"depth":3,"gas":0,"t":10}],)" +
                   start);
+    // So do two tanks.
+    EXPECT_EQ(importedUDDF(usedSlot + usedSlot +
+                           "<samples><waypoint><depth>3</depth><divetime>0</divetime><switchmix ref='ean'/>"
+                           "</waypoint></samples>"),
+              R"({"cylinders":[{"begin_pressure":200,"helium":0,"oxygen":0.32},)"
+              R"({"begin_pressure":200,"helium":0,"oxygen":0.32}],"duration":0,"max_depth":3,)"
+              R"("samples":[{"depth":3,"gas":0,"t":0}],)" +
+                  start);
     // With two gases nobody knows which one it is. A gas that no tank holds gets one.
     EXPECT_EQ(importedUDDF(usedSlot +
                            "<samples><waypoint><depth>3</depth><divetime>0</divetime><switchmix ref='ean'/>"

@@ -146,7 +146,7 @@ void UDDFReader::followLinks(const PN<XML_MiniNode>& information, const NN<BaseD
 UDDFReader::Cylinders UDDFReader::readTanks(const NN<XML_MiniNode>& element) const {
     constexpr double litresPerCubicMetre = 1000, pascalPerBar = 100000;
     Cylinders cylinders;
-    bool hasLinks = false;
+    std::vector<Owned<BaseDictionary>> unlinked;
     const PN<Elements> tanks = XML_MiniNode::childrenNamed(element, "tankdata"_S);
     for (const auto& tank : Elements::items(tanks)) {
         const PN<XML_MiniNode> link = XML_MiniNode::childNamed(tank, "link"_S);
@@ -163,23 +163,23 @@ UDDFReader::Cylinders UDDFReader::readTanks(const NN<XML_MiniNode>& element) con
         cylinder->setDoubleForKey(end / pascalPerBar, "end_pressure");
         if (link)
             cylinders.ofMix.emplace(mix, BaseArray::count(cylinders.list));
-        hasLinks |= static_cast<bool>(link);
+        else
+            unlinked.emplace_back(cylinder);
         cylinders.list->addObject(cylinder);
     }
-    if (BaseArray::count(cylinders.list) != 1 || hasLinks)
+    if (unlinked.empty())
         return cylinders;
 
-    // The only tank holds the only gas, even if the file doesn't say so.
-    std::map<std::string, uint32_t> breathed;
+    // All tanks hold the only gas, even if the file doesn't say so.
+    std::map<std::string, uint32_t> breathed = cylinders.ofMix;
     const PN<Elements> waypoints =
         XML_MiniNode::childrenNamed(XML_MiniNode::childNamed(element, "samples"_S), "waypoint"_S);
     for (const auto& waypoint : Elements::items(waypoints))
         if (const PN<XML_MiniNode> change = XML_MiniNode::childNamed(waypoint, "switchmix"_S))
             breathed.emplace(attribute(change, "ref"), 0);
     if (breathed.size() == 1) {
-        const NN<BaseDictionary> tank =
-            asBaseDictionary(BaseArray::objectAtIndex(cylinders.list, 0)).nonNull();
-        tank->addEntriesFromDictionary(cylinderOfMix(breathed.begin()->first));
+        for (const Owned<BaseDictionary>& tank : unlinked)
+            tank->addEntriesFromDictionary(cylinderOfMix(breathed.begin()->first));
         cylinders.ofMix = std::move(breathed);
     }
     return cylinders;

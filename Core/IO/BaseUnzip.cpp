@@ -124,6 +124,10 @@ bool BaseUnzip::File::extractToPath(const NN<BaseString>& path) const {
     });
 }
 
+bool BaseUnzip::File::isIntact() const {
+    return forEachPiece([](std::span<const uint8_t>) { return true; });
+}
+
 bool BaseUnzip::extractAll(const NN<BaseString>& directory) {
     for (const NN<File>& entry : entries()) {
         BaseAutoreleasePool pool;

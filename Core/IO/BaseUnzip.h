@@ -35,8 +35,10 @@ public:
 
         // Null for a damaged entry, and for one of 2 GiB or more.
         PN<BaseBuffer> readContents() const;
-        // Replaces the file at the path in one step and gives it the entry's date.
+        // Replaces the file at the path in one step and gives it the entry's date. False for a damaged entry,
+        // and when the file can't be written.
         bool extractToPath(const NN<BaseString>& path) const;
+        bool isIntact() const; // tells the two apart
 
     private:
         // False for a damaged entry, or once the function answers false.

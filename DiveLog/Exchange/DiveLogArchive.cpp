@@ -54,7 +54,7 @@ class ManifestReader {
 public:
     ManifestReader(std::string_view json, PhotoFiles& photos) : rest_(json), photos_(photos) {}
 
-    // False when the text isn't a log to its end.
+    // False when the text isn't a log to its end, or holds more dives than anybody makes.
     bool read(ImportedDives& result) {
         std::string format;
         const bool isRead = readMembers('{', '}', [&] {
@@ -107,6 +107,10 @@ private:
         const std::string_view begin = rest_;
         const Owned<BaseObject> value = readValue();
         if (const PN<BaseDictionary> dive = asBaseDictionary(value)) {
+            constexpr size_t mostDives =
+                250'000; // they are small, but each takes room in memory and in the log
+            if (result.dives.size() == mostDives)
+                return false;
             photos_.addPhotosOf(dive.nonNull());
             result.dives.push_back(
                 {BaseDictionary::numberForKey(dive, "start", 0),
@@ -126,10 +130,28 @@ void extractPhotos(const NN<BaseUnzip>& archive, const PhotoFiles& photos, Impor
     for (const NN<BaseUnzip::File>& entry : archive->entries()) {
         const BaseAutoreleasePool pool;
         const auto place = photos.places().find(entry->name()->text());
-        if (place != photos.places().end() && BaseFile::isMissingAtPath(place->second) &&
-            entry->extractToPath(place->second) && entry->name()->hasPrefix("photos/"))
+        if (place == photos.places().end() || !BaseFile::isMissingAtPath(place->second))
+            continue;
+        if (!entry->extractToPath(place->second))
+            result.lacksPhotos |= entry->isIntact();
+        else if (entry->name()->hasPrefix("photos/"))
             result.photoFiles->addObject(place->second->lastPathComponent());
     }
+}
+
+// Whether it fills neither memory nor disk: a small archive may come from a stranger and claim to be a log.
+bool hasSizeOfLog(const NN<BaseUnzip>& archive, const NN<BaseString>& path) {
+    // Dives shrink to a fifteenth, those with the same plan to a sixtieth, and photos hardly, but for one of
+    // a single colour.
+    constexpr uint64_t greatestGrowth = 100, always = 64 << 20;
+    uint64_t room = always + greatestGrowth * static_cast<uint64_t>(BaseFile::fileSizeAtPath(path));
+    for (const NN<BaseUnzip::File>& entry : archive->entries()) {
+        const BaseAutoreleasePool pool;
+        if (entry->uncompressedSize() > room) // reading ends there
+            return false;
+        room -= entry->uncompressedSize();
+    }
+    return true;
 }
 } // namespace
 
@@ -152,7 +174,7 @@ bool exportDiveLogArchive(DiveSource dives, const NN<DiveLogDatabase>& log, cons
 std::optional<ImportedDives> importDiveLogArchive(const NN<BaseString>& path,
                                                   const NN<DiveLogDatabase>& log) {
     const NN<BaseUnzip> archive = makeObject<BaseUnzip>(path);
-    if (!archive->isOpen()) {
+    if (!archive->isOpen() || !hasSizeOfLog(archive, path)) {
         DebugManager::log(LogLevel::Warning, "The dive log archive %S cannot be unzipped", path);
         return std::nullopt;
     }

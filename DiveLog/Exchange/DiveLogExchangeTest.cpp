@@ -250,6 +250,56 @@ TEST_F(DiveLogExchange, takesPhotosAlong) {
     EXPECT_EQ(read("new/photos/x.jpg"), "(none)");
 }
 
+// "1 0 0" without its photo would be a loss that nobody notices.
+TEST_F(DiveLogExchange, tellsOfPhotosThatADiskHasNoRoomFor) {
+    const LogCapture messages;
+    const auto archive = makeObject<BaseZip>(path("file"));
+    archive->addEntry("photos/x.jpg"_S, "x");
+    archive->addEntry("log.json"_S, R"({"format":"divelog","dives":[
+        {"uuid":"x","start":1,"photos":[{"uuid":"5","file":"x.jpg"}]}]})");
+    archive->close();
+    for (int step = 0, hasFailed = true; hasFailed; ++step) {
+        const NN<DiveLogDatabase> log = openLogNamed(std::to_string(step) + "/log.sqlite");
+        log->thumbnailsDirectory();
+        const FailingFiles files(step);
+        const std::string answer = importFile(log, "file");
+        hasFailed = files.hasFailed();
+        const bool hasPhoto = read(std::to_string(step) + "/photos/x.jpg") == "x";
+        EXPECT_TRUE(answer == "1 0 0" ? hasPhoto : hasFailed && answer == "ExceptionWhenComputingValue")
+            << answer << " " << files.steps();
+    }
+}
+
+TEST_F(DiveLogExchange, refusesAnArchiveThatFillsMemoryOrDisk) {
+    const LogCapture messages;
+    const NN<DiveLogDatabase> log = openLog();
+    std::string dives;
+    for (int i = 0; i < 250'001; ++i)
+        dives += "{},";
+    const auto import = [&](const std::string& list, const std::string& photo) {
+        const auto archive = makeObject<BaseZip>(path("file"));
+        archive->addEntry("photos/x.jpg"_S, photo);
+        archive->addEntry("log.json"_S, R"({"format":"divelog","dives":[)" + list + "5]}");
+        archive->close();
+        return importFile(log, "file");
+    };
+    EXPECT_EQ(import("", std::string(60 << 20, ' ')), "0 0 1");
+    EXPECT_EQ(import("", std::string(80 << 20, ' ')), "API_InvalidOrMissingParameters");
+    EXPECT_EQ(import(dives, ""), "API_InvalidOrMissingParameters");
+}
+
+TEST_F(DiveLogExchange, exportsADamagedLogByItsReadableDives) {
+    const LogCapture messages;
+    const NN<DiveLogDatabase> log = openLog();
+    for (const char* uuid : {"a", "b", "c"})
+        log->saveEntry(diveAt(uuid, 1000, R"("computer": {})"));
+    stored("UPDATE dives SET representation='{' WHERE uuid='b'");
+    EXPECT_EQ(exportFile(log, "csv"), "ExceptionWhenComputingValue");
+    EXPECT_EQ(exportFile(log, "csv", R"(, "uuids": ["b"])"), "ExceptionWhenComputingValue");
+    EXPECT_EQ(fileOf(call(log, exportComputerData, "")), "ExceptionWhenComputingValue");
+    EXPECT_THAT(exportFile(log, "csv", R"(, "uuids": ["a", "c"])"), HasSubstr("Dive log.csv"));
+}
+
 TEST_F(DiveLogExchange, answersNothingButWholeFiles) {
     const LogCapture messages;
     const NN<DiveLogDatabase> log = openLog();

@@ -159,7 +159,7 @@ void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         for (const auto* const list : {&import.created(), &import.updated()})
             for (const Owned<BaseString>& uuid : *list)
                 uuids->addObject(uuid);
-        if (import.hasFailed())
+        if (import.hasFailed() || file->lacksPhotos)
             context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
         else
             context.answer->setObjectsForKeys(

@@ -23,6 +23,7 @@ struct ImportedDives {
     std::vector<Dive> dives;
     uint32_t unusableCount = 0;        // dives that tell no time of their start
     Owned<BaseStringArray> photoFiles; // that the log got with them; null for none
+    bool lacksPhotos = false;          // that the file has, but that couldn't be written
 };
 // None when the file isn't of that format or can't be read to its end. Times without a zone are those of a
 // clock with the given offset from UTC in seconds.

@@ -95,8 +95,9 @@ private:
 
     void addSample(const PN<BaseDictionary>& sample) {
         const Point point{numberOrTextIn(sample, "t", 0), numberOrTextIn(sample, "depth", 0)};
-        if (!points_.empty() && point.time > points_.back().time && !isAfterDive(point))
-            addInterval(point.time - points_.back().time, std::midpoint(points_.back().depth, point.depth));
+        const double end = isAfterDive(point) ? duration_ : point.time;
+        if (!points_.empty() && end > points_.back().time)
+            addInterval(end - points_.back().time, std::midpoint(points_.back().depth, point.depth));
         takeGas(numberIn(sample, "gas"), point);
         takeStop(numberIn(sample, "deco_depth"), numberIn(sample, "ndl"));
         setPoint_ = numberIn(sample, "setpoint", setPoint_);

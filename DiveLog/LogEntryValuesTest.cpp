@@ -85,7 +85,8 @@ TEST(LogEntryValuesTest, leaveOutTheSurfaceAfterTheDive) {
                          ->computedValues(),
                      "average_depth");
     };
-    EXPECT_DOUBLE_EQ(averageDepth(R"("duration": 100, )"), (100 * 20 + 100 * 10) / 200.); // dived again
+    EXPECT_DOUBLE_EQ(averageDepth(R"("duration": 104, )"),
+                     (100 * 20 + 4 * 10.45 + 100 * 10) / 204); // the diver went down again
     EXPECT_DOUBLE_EQ(averageDepth(R"("duration": 200, )"),
                      (100 * 20 + 10 * 10.45 + 90 * 0.45 + 100 * 10) / 300);
     EXPECT_DOUBLE_EQ(averageDepth(""), averageDepth(R"("duration": 200, )"));

@@ -249,7 +249,7 @@ bool BriefingLibrary::saveChange(const RecordKey& key, const NN<BaseDictionary>&
                                  const PN<BaseDictionary>& stored, const NN<BaseDictionary>& errors) {
     const std::optional<SyncState> state = readState();
     const double modified = std::fmax(std::fmax(SiteBriefing::currentTime(), deletionTimeOf(state, key) + 1),
-                                      stored ? std::floor(modifiedOf(stored)) + 1 : 0);
+                                      stored ? BaseDate::laterInText(std::floor(modifiedOf(stored)), 1) : 0);
     record->setObjectForKey(modified, "modified");
     const NN<BaseDictionary> found = errorsOf(key.kind, record);
     if (BaseDictionary::count(found) > 0) {

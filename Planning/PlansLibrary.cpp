@@ -43,15 +43,7 @@ PlansLibrary::Parameters parametersOf(const PN<BaseDictionary>& plan) {
 
 // Later than the stored version, even when the device that wrote that one had its clock ahead.
 double timeOfChange(const PN<BaseDictionary>& storedPlan) {
-    const double last = modifiedOf(storedPlan);
-    double next = std::max(BaseDate::getTimestamp(), last + 0.001);
-    // Files keep 15 digits: of a large number, such as milliseconds, the next one may look the same.
-    const auto inFile = [](double time) {
-        return BaseString::doubleValue(BaseString::stringWithDouble(time));
-    };
-    for (double step = 0.002; std::isfinite(next) && inFile(next) <= last; step *= 2)
-        next = last + step;
-    return next;
+    return std::max(BaseDate::getTimestamp(), BaseDate::laterInText(modifiedOf(storedPlan), 0.001));
 }
 
 NN<BaseDictionary> makePlan(const NN<BaseString>& identifier, const NN<BaseString>& name,

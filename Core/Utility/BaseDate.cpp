@@ -43,10 +43,11 @@ double BaseDate::getTimestamp() {
     return simulatedTimestamp(getSystemTimestamp());
 }
 double BaseDate::laterInText(double timestamp, double step) {
-    for (;; step *= 2)
-        if (const double later = BaseString::doubleValue(BaseString::stringWithDouble(timestamp + step));
-            !(later <= timestamp))
+    for (;; step *= 2) {
+        const double later = BaseString::doubleValue(BaseString::stringWithDouble(timestamp + step));
+        if (!(later <= timestamp && std::isfinite(later)))
             return later;
+    }
 }
 bool BaseDate::isSimulatedTime() {
     return static_cast<bool>(pretendingTime.get());

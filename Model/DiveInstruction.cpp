@@ -1,5 +1,8 @@
 #include "Model/DiveInstruction.h"
 
+#include "Core/Utility/DebugManager.h"
+#include "Model/UnreadableValues.h"
+
 DiveInstruction::DiveInstruction(double depth, const PN<GasBlend>& gas)
     : DiveInstruction(depth == 0 ? InstructionType::Surface : InstructionType::GasSwitch, depth, 0, gas) {}
 
@@ -16,9 +19,14 @@ bool DiveInstruction::validate(const NN<BaseDictionary>& errors) const {
 }
 
 bool DiveInstruction::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
-    if (const PN<BaseString> gasName = nameFromDictionary(dictionary, "GasBlend"))
+    if (const PN<BaseString> gasName = nameFromDictionary(dictionary, "GasBlend")) {
         gas_ = GasBlend::fromName(gasName.nonNull());
+        if (!gas_)
+            DebugManager::log(LogLevel::Warning, "Ignoring the gas of a level: %@ names none", gasName);
+    }
     type_ = readEnumValue(dictionary, "Instruction_type", InstructionType::Level);
+    if (type_ == InstructionType::Level)
+        UnreadableValues::addItemWithout(dictionary, "Depth");
     depth_ = distanceFromDictionary(dictionary, "Depth", 0);
     duration_ = timeFromDictionary(dictionary, "Duration", 0);
     return true;

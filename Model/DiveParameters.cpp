@@ -2,6 +2,7 @@
 
 #include "Core/Utility/DebugManager.h"
 #include "Model/CompositeUnit.h"
+#include "Model/UnreadableValues.h"
 
 #include <algorithm>
 
@@ -86,9 +87,13 @@ void DiveParameters::addGasBlend(const NN<GasBlend>& gas) {
 void DiveParameters::repairGasBlends() {
     if (!BaseArray::count(gases_))
         gases_->addObject(GasBlend::air());
-    for (const auto& instruction : Instructions::items(instructions_))
-        if (!BaseArray::containsObject(gases_, instruction->getGasBlend()))
-            instruction->setGasBlend(nullptr);
+    for (const auto& instruction : Instructions::items(instructions_)) {
+        const PN<GasBlend>& gas = instruction->getGasBlend();
+        if (!gas || BaseArray::containsObject(gases_, gas))
+            continue;
+        DebugManager::log(LogLevel::Warning, "Ignoring the gas of a level: there is no %S", gas->getName());
+        instruction->setGasBlend(nullptr);
+    }
 }
 
 NN<BaseString> DiveParameters::getMODText(const GasBlend& gas) const {
@@ -114,6 +119,7 @@ double DiveParameters::getSetPoint() const {
 bool DiveParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     surfaceAltitude_ = distanceFromDictionary(dictionary, "Surface_altitude", 0);
     pressureAtSeaLevel_ = pressureFromDictionary(dictionary, "Pressure_at_sea_level", standardAtmosphere);
+    UnreadableValues::addItemWithout(dictionary, "Instructions");
     instructions_->setArray(
         objectsFromDictionary(dictionary, "Instructions", *makeObject<DiveInstruction>()));
     surfaceInterval_ = timeFromDictionary(dictionary, "Surface_interval_duration", 0);

@@ -23,6 +23,11 @@ void UnreadableValues::add(const NN<BaseDictionary>& dictionary, KeyRef key, dou
                                              collecting->list_ ? collecting->list_->key_ : key);
 }
 
+void UnreadableValues::addItemWithout(const NN<BaseDictionary>& item, KeyRef key) {
+    if (collecting && collecting->list_ && !BaseDictionary::objectForKey(item, key))
+        collecting->errors_->setObjectForKey("Invalid object"_S, collecting->list_->key_);
+}
+
 UnreadableValues::List::List(KeyRef key) : key_(key) {
     if (collecting && !collecting->list_)
         collecting->list_ = this;

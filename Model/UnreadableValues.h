@@ -4,7 +4,8 @@
 
 // Collects, while it lives, what its thread could not read into objects of the model. Such values read as
 // their defaults, and a plan would be that of another dive. So whoever reads a host's request holds one, and
-// refuses the request when it has errors; readers of stored plans hold none. What is absent or null is fine.
+// refuses the request when it has errors; readers of stored plans hold none. What is null is fine, and so is
+// what is absent, but for the depth of a level and the levels of an earlier dive.
 class UnreadableValues {
 public:
     UnreadableValues();
@@ -17,6 +18,8 @@ public:
 
     // For readers that fall back to a default, which a plain number may equal.
     static void add(const NN<BaseDictionary>& dictionary, KeyRef key, double readValue = NAN);
+    // For readers of a list's item that says nothing without this key. Here absent counts as unreadable.
+    static void addItemWithout(const NN<BaseDictionary>& item, KeyRef key);
 
     // While it lives, the items of the list under this key are being read.
     class List {

@@ -242,12 +242,13 @@ PN<BaseDictionary> LibraryIOInterface::divePlanChart(const Parameters& parameter
 PN<BaseDictionary> LibraryIOInterface::maxBottomTime(const Parameters& parameters) {
     if (!readPlanParameters(parameters))
         return nullptr;
-    const PN<DiveInstruction> deepest = dive_->getDeepestInstruction();
-    double depth = deepest ? deepest->getDepth() : 0;
-    if (BaseDictionary::objectForKey(parameters, "depth"))
-        depth = BaseDictionary::doubleForKey(parameters, "depth", 0);
+    const UnreadableValues unreadable;
+    const double depth = DiveModelObjectAbstract::numberFromDictionary(
+        parameters.nonNull(), "depth", dive_->getDeepestInstruction()->getDepth());
+    errors_->addEntriesFromDictionary(unreadable.errors());
     constexpr double greatestDepth = 300;
-    if (!DiveModelObjectAbstract::validateDistance(depth, 0, greatestDepth, "depth", errors_))
+    if (!DiveModelObjectAbstract::validateDistance(depth, 0, greatestDepth, "depth", errors_) ||
+        BaseDictionary::count(errors_) > 0)
         return nullptr;
     return DivePlanGenerator::computeMaxBottomTime(computation_, dive_, depth);
 }

@@ -58,34 +58,16 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
          R"("Diveplan_parameters" : "Missing parameter")"},
         {planRequest("dive_plan", "{}"), 5, R"("Instructions" : "Missing parameter")"},
         {planRequest("dive_plan", levels, R"({"Diver_parameters": {"GF_low": 7}})"), 5, R"("GF_low" : ")"},
-        // Read as not sent, these would give a plan for another dive.
-        {planRequest("dive_plan", withValue(R"("Surface_altitude": 3000)")), 5,
-         R"("Surface_altitude" : "Invalid object")"},
-        {planRequest("max_bottom_time", withValue(R"("Surface_interval_duration": "60")")), 5,
-         R"("Surface_interval_duration" : "Invalid object")"},
-        {planRequest("dive_plan", withValue(R"("Pressure_at_sea_level": {"type": "time", "value": 9e4})")), 5,
-         R"("Pressure_at_sea_level" : "Invalid object")"},
-        {planRequest("dive_plan", levels,
-                     after(R"("Depth": 40, "Duration": {"type": "time", "value": 1500})").c_str()),
-         5, R"("Dives" : "Invalid object")"},
-        {planRequest("dive_plan", levels,
-                     after(R"("Depth": {"type": "distance", "value": 40}, "Duration": 1500)").c_str()),
-         5, R"("Dives" : "Invalid object")"},
-        {planRequest("dive_plan", levels, R"({"Dives": {"Instructions": []}})"), 5,
-         R"("Dives" : "Invalid object")"},
         {planRequest("dive_plan", withValue(R"("Surface_altitude": null)"),
                      after(R"("Depth": null)").c_str()),
          0, R"("previous_dives" : [  ])"}, // without a depth the earlier dive doesn't count
-        {planRequest("dive_plan", levels,
-                     R"({"Diver_parameters": {"GF_hi": {"type": "fraction", "value": 0.3}}})"),
-         5, R"("GF_hi" : "Invalid object")"},
         {planRequest("dive_plan", withValue(R"("Surface_altitude": 0, "Water_type": "Mud")"),
                      R"({"Diver_parameters": {"GF_low": null, "GF_hi": "0.85", "GF_high": 0.3}})"),
          0, R"("conservatism_value" : "40/85")"},
-        {planRequest("dive_plan", std::string(R"({"Instructions": [{"Depth": 40}, )") + level + "]}"), 5,
-         R"("Instructions" : "Invalid object")"},
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": 1e9)"), 5, R"("depth" : ")"},
         {planRequest("max_bottom_time", levels, "{}", R"(, "depth": -3)"), 5, R"("depth" : ")"},
+        {planRequest("max_bottom_time", levels, "{}", R"(, "depth": {"type": "distance", "value": 40})"), 5,
+         R"("depth" : "Invalid object")"},
         {planRequest("plan_parameters_summary", "[]"), 5, "Missing or unreadable parameters"},
         {R"({"api": "gas_blend_limits", "parameters": {}})", 0, "Unknown library error"},
         {R"({"api": "gas_blend_limits", "parameters": {"Dive_parameters": {}, "Gas_blend": {"O2_PP": 0}}})",
@@ -95,6 +77,43 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
         const Answer answer = ask(request.c_str());
         EXPECT_EQ(answer.code, code) << request;
         EXPECT_THAT(answer.text, HasSubstr(text)) << request;
+    }
+}
+
+// Read as absent, these would give a plan for another dive.
+TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
+    const struct {
+        const char* key;
+        const char* dive = "";
+        const char* computation = "";
+        const char* firstLevel = "";
+    } rows[] = {
+        {"Surface_altitude", R"(, "Surface_altitude": 3000)"},
+        {"Surface_interval_duration", R"(, "Surface_interval_duration": "60")"},
+        {"Pressure_at_sea_level", R"(, "Pressure_at_sea_level": {"type": "time", "value": 9e4})"},
+        {"Water_type", R"(, "Water_type": 2)"},
+        {"Gas_blends_available", R"(, "Gas_blends_available": ["EAN 32"])"},
+        {"Cylinders", R"(, "Cylinders": {"water_volume": 5})"},
+        {"Cylinders", R"(, "Cylinders": [{"fill_pressure": {"type": "pressure", "value": 1e7}}])"},
+        {"Cylinders", R"(, "Cylinders": [{"gas_blend": "EAN 32"}])"},
+        {"GF_hi", "", R"("Diver_parameters": {"GF_hi": {"type": "fraction", "value": 0.3}})"},
+        {"GF_low", "", R"("Diver_parameters": {"GF_low": "0,2"})"},
+        {"O2_metabolic_rate", "", R"("Diver_parameters": {"Parameters_M": {"O2_metabolic_rate": 0.02}})"},
+        {"Dives", "", R"("Dives": {"Instructions": []})"},
+        {"Dives", "", R"("Dives": [{"instructions": []}])"},
+        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": 40}]}])"},
+        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": null, "Duration": 1500}]}])"},
+        {"Instructions", "", "", R"({"Depth": 40},)"},
+        {"Instructions", "", "", R"({"depth": {"type": "distance", "value": 40}},)"},
+    };
+    for (const auto& row : rows) {
+        const std::string dive =
+            std::string(R"({"Instructions": [)") + row.firstLevel + level + "]" + row.dive + "}";
+        const std::string computation = std::string("{") + row.computation + "}";
+        const Answer answer = ask(planRequest("dive_plan", dive, computation.c_str()).c_str());
+        EXPECT_EQ(answer.code, 5u) << dive << computation;
+        EXPECT_THAT(answer.text,
+                    HasSubstr(std::string(R"("Parameters" : { ")") + row.key + R"(" : "Invalid object" })"));
     }
 }
 

@@ -2,11 +2,12 @@
 #include "Briefings/DiveBriefingsTarget.h"
 #include "Briefings/DiveCentre.h"
 #include "Core/IO/BaseFile.h"
+#include "Model/UnitsMode.h"
 
 namespace {
 BriefingTexts::Units unitsOf(const ApiHandlerContext& context) {
     const PN<BaseString> units = BaseDictionary::stringForKey(context.parameters, "units");
-    return BriefingTexts::Units(units && units->text() == "imperial");
+    return BriefingTexts::Units(unitsModeNamed(units) == UnitsMode::Imperial);
 }
 
 // The text of a table's section with one cell; null when there is none.

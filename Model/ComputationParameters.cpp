@@ -149,7 +149,8 @@ bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& diction
 }
 
 void ComputationParameters::loadDiverParameters(const NN<BaseDictionary>& diver) {
-    setUnitsMode(readEnumValue(diver, "Units_mode", UnitsMode::Metric));
+    setUnitsMode(
+        unitsModeNamed(nameFromDictionary(diver, "Units_mode", static_cast<double>(UnitsMode::Metric))));
     gasSwitchMode_ = readEnumValue(diver, "Gas_switch_mode", GasSwitchMode::FirstDecoStop);
     gradientFactors_ = {numberFromDictionary(diver, "GF_low", 0.4),
                         numberFromDictionary(diver, "GF_hi", 0.75)};

@@ -204,7 +204,7 @@ TEST(ComputationParametersTest, readsPartsOfItself) {
     const auto imperial = loaded(BaseDictionary::dictionaryWithKeysAndValues(
         {{"Diver_parameters",
           BaseDictionary::dictionaryWithKeysAndValues(
-              {{"Units_mode", "Imperial"}, {"Parameters_I", makeObject<BaseDictionary>()}})},
+              {{"Units_mode", "imperial"}, {"Parameters_I", makeObject<BaseDictionary>()}})},
          {"Advanced_parameters",
           BaseDictionary::dictionaryWithKeysAndValues({{"WaterVapor_model", "Water_vapor_Buhlmann"},
                                                        {"Decompression_model", "unknown"},

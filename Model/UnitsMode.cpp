@@ -7,6 +7,13 @@ constinit std::atomic<UnitsMode> processMode{UnitsMode::Metric};
 constinit thread_local int scopeMode = -1; // that of the thread's innermost scope, -1 for none
 } // namespace
 
+UnitsMode unitsModeNamed(const PN<BaseString>& name) {
+    for (const UnitsMode mode : {UnitsMode::Imperial, UnitsMode::SI})
+        if (name && name->compareCaseInsensitive(nameOf(mode)) == 0)
+            return mode;
+    return UnitsMode::Metric;
+}
+
 UnitsMode currentUnitsMode() {
     return scopeMode < 0 ? processMode.load() : static_cast<UnitsMode>(scopeMode);
 }

@@ -8,6 +8,9 @@ constexpr SmartEnumBase namesOf(UnitsMode) {
     return "Metric, Imperial, SI,U8";
 }
 
+// The mode of a name in capital or small letters, since hosts send both; Metric for any other text.
+UnitsMode unitsModeNamed(const PN<BaseString>& name);
+
 // The mode in which the calling thread formats texts: that of its innermost scope, else the process's.
 UnitsMode currentUnitsMode();
 void setProcessUnitsMode(UnitsMode mode);

@@ -55,7 +55,7 @@ TEST(SketchLegend, listsWhatTheMapShows) {
         {depthAreas(4), "{}", 400, 800, "1 m|3 m|10 m|0|20 m|N|"},
         {depthAreas(5), "{}", 400, 800, "1 m|3 m|5 m|10 m|0|20 m|N|"},
         {depthAreas(4), R"({"full_legend": true})", 400, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
-        {depthAreas(4), R"({"units": "imperial"})", 800, 800, "3 ft|7 ft|10 ft|13 ft|33 ft|0|66 ft|N|"},
+        {depthAreas(4), R"({"units": "Imperial"})", 800, 800, "3 ft|7 ft|10 ft|13 ft|33 ft|0|66 ft|N|"},
         {"{}", "{}", 800, 800, "0|20 m|N|"}, // one entry explains nothing
         {symbols, "{}", 800, 800, labels + "|0|20 m|N|"},
     };

@@ -4,6 +4,7 @@
 #include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 #include "Model/DivePhysics.h"
+#include "Model/UnitsMode.h"
 
 #include <algorithm>
 #include <numeric>
@@ -35,7 +36,7 @@ SketchOptions readOptions(const PN<BaseDictionary>& sketch, const PN<BaseDiction
     result.kind = valueNamed(asBaseString(BaseDictionary::objectForKey(view, "kind")), SketchViewKind::Plan);
     result.hasDecorations = dictionaryBool(options, "decorations", true);
     result.selection = sketchText(options, "selection");
-    result.isImperial = sketchText(options, "units") == "imperial";
+    result.isImperial = unitsModeNamed(BaseDictionary::stringForKey(options, "units")) == UnitsMode::Imperial;
     result.isCoarse = sketchText(options, "detail") == "coarse";
     result.mapRoom = {0, 0, result.width, result.height};
     result.viewport = viewportIn(options).value_or(result.mapRoom);

@@ -57,7 +57,7 @@ void Computer::readSettings(const NN<BaseDictionary>& settings) {
     mode_ = readEnumValue(settings, "dive_mode", ComputerMode::Recreational);
     conservatism_ = readEnumValue(settings, "rec_conservatism", Conservatism::Medium);
     water_.type = readEnumValue(settings, "Water_type", WaterType::Salt1030);
-    setUnitsMode(readEnumValue(settings, "Units_mode", UnitsMode::Metric));
+    setUnitsMode(unitsModeNamed(BaseDictionary::stringForKey(settings, "Units_mode")));
     setPoint_ = BaseDictionary::numberForKey(settings, "set_point");
     if (!LiveSetup::isSetPoint(setPoint_))
         setPoint_ = 1.3;

@@ -4,12 +4,15 @@
 #include "Model/BlendPlanner.h"
 #include "Model/Cylinder.h"
 #include "Model/GasBlend.h"
+#include "Model/UnreadableValues.h"
 
 namespace {
 constexpr WaterColumn water{WaterType::Salt, standardAtmosphere};
 
 double number(const ApiHandlerContext& context, KeyRef key, double defaultValue) {
-    return BaseDictionary::doubleForKey(context.parameters, key, defaultValue);
+    return context.parameters
+               ? GasBlend::numberFromDictionary(context.parameters.nonNull(), key, defaultValue)
+               : defaultValue;
 }
 
 GasFractions readGasFractions(const ApiHandlerContext& context, const char* prefix, double defaultOxygen) {
@@ -145,9 +148,18 @@ void listCylinders(ApiHandlerContext& context) {
 } // namespace
 
 void GasBlenderTarget::registerAPIs() {
-    addAPI("blend"_S, blend);
-    addAPI("analyse"_S, analyse);
-    addAPI("best_mix"_S, findBestMix);
-    addAPI("cylinder_water_volume"_S, getCylinderWaterVolume);
-    addAPI("cylinders"_S, listCylinders);
+    // A quantity that can't be read would count as its default, and a diver would breathe another mix.
+    const auto add = [this](const NN<BaseString>& name, void (*answer)(ApiHandlerContext & context)) {
+        addAPI(name, [answer](ApiHandlerContext& context) {
+            const UnreadableValues unreadable;
+            answer(context);
+            if (BaseDictionary::count(unreadable.errors()) > 0)
+                context.rejectParameters();
+        });
+    };
+    add("blend"_S, blend);
+    add("analyse"_S, analyse);
+    add("best_mix"_S, findBestMix);
+    add("cylinder_water_volume"_S, getCylinderWaterVolume);
+    add("cylinders"_S, listCylinders);
 }

@@ -77,14 +77,15 @@ struct Additions {
     }
 };
 
-// The most start gas that can stay in the cylinder: no gas can be taken out by itself.
-double amountToKeep(const Additions& fromEmpty, const Additions& fromFull, double startAmount,
-                    double tolerance) {
+// The most start gas that can stay in the cylinder: no gas can be taken out by itself. Each addition is
+// linear in what is kept, and an addition that only shrinks with it sets no limit here.
+double amountToKeep(const BlendRequest& request, double targetAmount, double startAmount, double tolerance) {
+    const Additions fromEmpty(request, targetAmount, 0), fromFull(request, targetAmount, startAmount);
     double kept = startAmount;
     for (const auto gas : {&Additions::helium, &Additions::oxygen, &Additions::topUp})
-        if (fromFull.*gas < -tolerance)
+        if (fromFull.*gas < -tolerance && fromFull.*gas < fromEmpty.*gas)
             kept = std::min(kept, fromEmpty.*gas * startAmount / (fromEmpty.*gas - fromFull.*gas));
-    return kept;
+    return std::max(0.0, kept);
 }
 } // namespace
 
@@ -96,13 +97,12 @@ BlendResult planBlend(const BlendRequest& request) {
     const double targetAmount = amountAtPressure(request, request.targetMix, request.targetPressure);
     const double tolerance = 1e-9 * targetAmount;
 
-    const Additions fromEmpty(request, targetAmount, 0);
-    if (!fromEmpty.isPossible(tolerance)) {
+    const double kept = amountToKeep(request, targetAmount, startAmount, tolerance);
+    const Additions additions(request, targetAmount, kept);
+    if (!additions.isPossible(tolerance)) {
         result.status = BlendStatus::Unreachable;
         return result;
     }
-    const double kept =
-        amountToKeep(fromEmpty, Additions(request, targetAmount, startAmount), startAmount, tolerance);
     Contents contents = Contents::of(request.startMix, kept);
     double pressure = realPressureOfContents(request.isRealGas, contents);
     const auto record = [&](const BlendStep& step) { result.stepStorage[result.stepCount++] = step; };
@@ -118,7 +118,6 @@ BlendResult planBlend(const BlendRequest& request) {
         record({kind, pressure * pascalsPerBar, (pressure - before) * pascalsPerBar,
                 amount * request.waterVolume});
     };
-    const Additions additions(request, targetAmount, kept);
     if (request.isOxygenFirst)
         fill(BlendStepKind::Oxygen, {1, 0}, additions.oxygen);
     fill(BlendStepKind::Helium, {0, 1}, additions.helium);

@@ -11,8 +11,8 @@ constexpr GasFractions trimix{0.21, 0.35};
 constexpr double bar = 1e5;
 
 BlendRequest fill(double startBar, GasFractions start, double targetBar, GasFractions target,
-                  bool isRealGas = false) {
-    return {startBar * bar, start, targetBar * bar, target, air, 12, isRealGas, false};
+                  bool isRealGas = false, GasFractions topUp = air) {
+    return {startBar * bar, start, targetBar * bar, target, topUp, 12, isRealGas, false};
 }
 
 // "BLEED 129.4, HELIUM 196.7": each step with the pressure after it.
@@ -39,6 +39,10 @@ TEST(BlendPlannerTest, plansUsualFills) {
         {fill(200, trimix, 200, nitrox32), "OK, BLEED 0.0, OXYGEN 27.8, TOP_UP 200.0"},
         {fill(200, air, 200, air), "OK"},
         {fill(0, air, 200, {0.10, 0}), "UNREACHABLE"},
+        {fill(100, air, 200, {0.28, 0}, false, nitrox32), "OK, OXYGEN 104.4, TOP_UP 200.0"},
+        {fill(50, air, 200, {0.28, 0}, false, nitrox32), "UNREACHABLE"},
+        {fill(200, {0.10, 0}, 200, {0.10, 0}), "OK"},
+        {fill(200, {0.10, 0}, 150, {0.10, 0}, true), "OK, BLEED 150.0"},
         {fill(-1, air, 200, air), "INVALID"},
         {fill(50, air, 200, {NAN, 0}), "INVALID"},
         {fill(50, air, INFINITY, nitrox32), "UNREACHABLE"},
@@ -62,20 +66,35 @@ TEST(BlendPlannerTest, stepsGiveTheTargetMix) {
                                    mix(),
                                    (150 + 100 * fraction(random)) * bar,
                                    mix(),
-                                   {0.21, 0},
+                                   i % 5 == 0 ? nitrox32 : air,
                                    1,
                                    i % 2 == 0,
                                    i % 3 == 0};
         const BlendResult result = planBlend(request);
         const GasFractions& target = request.targetMix;
-        const bool needsTooMuchOxygenOfTheTopUp = target.oxygen < target.nitrogen() / 0.79 * 0.21 - 1e-9;
-        ASSERT_EQ(result.status == BlendStatus::Unreachable, needsTooMuchOxygenOfTheTopUp);
-        if (result.status != BlendStatus::OK)
-            continue;
-        ++reachable;
+        const GasFractions& topUp = request.topUpMix;
         const auto idealAmount = [&](const GasFractions& gas, double pressure) {
             return pressure / bar / (request.isRealGas ? compressibilityFactorAtPressure(gas, pressure) : 1);
         };
+        // Whether what is missing beside a part of the start gas can be had from the top-up and pure gases.
+        const auto isEnough = [&](double part) {
+            const double all = idealAmount(target, request.targetPressure);
+            const double kept = part * idealAmount(request.startMix, request.startPressure);
+            const auto missing = [&](auto share) {
+                return share(target) * all - share(request.startMix) * kept;
+            };
+            const double nitrogen = missing([](const GasFractions& gas) { return gas.nitrogen(); });
+            const double oxygen = missing([](const GasFractions& gas) { return gas.oxygen; });
+            const double helium = missing([](const GasFractions& gas) { return gas.helium; });
+            return nitrogen >= 0 && helium >= 0 && oxygen >= nitrogen / topUp.nitrogen() * topUp.oxygen;
+        };
+        if (result.status == BlendStatus::Unreachable) {
+            for (int percent = 0; percent <= 100; ++percent)
+                ASSERT_FALSE(isEnough(percent / 100.0)) << i;
+            continue;
+        }
+        ASSERT_EQ(result.status, BlendStatus::OK);
+        ++reachable;
         double pressure = request.startPressure;
         double amount = idealAmount(request.startMix, pressure);
         double oxygen = request.startMix.oxygen * amount;
@@ -89,7 +108,7 @@ TEST(BlendPlannerTest, stepsGiveTheTargetMix) {
             } else {
                 EXPECT_GT(step.pressureChange, 0);
                 oxygen += step.volume * (step.kind == BlendStepKind::Oxygen  ? 1
-                                         : step.kind == BlendStepKind::TopUp ? 0.21
+                                         : step.kind == BlendStepKind::TopUp ? topUp.oxygen
                                                                              : 0);
                 helium += step.volume * (step.kind == BlendStepKind::Helium ? 1 : 0);
                 amount += step.volume;

@@ -11,12 +11,17 @@ std::optional<DiveDay> DiveDay::fromPlan(const PN<BaseDictionary>& computationPa
     if (!day.parameters_->decodeFromDictionary(computationParameters) ||
         !selectedDive->decodeFromDictionary(diveParameters) || BaseDictionary::count(unreadable.errors()) > 0)
         return std::nullopt;
-    for (const auto& dive : ComputationParameters::Dives::items(day.parameters_->getDives()))
-        day.dives_.push_back(dive);
+    // The parameters leave out dives without a depth, which load no tissue. The day keeps them, so that the
+    // host's indices hold.
+    const auto addDives = [&](KeyRef key) {
+        for (const auto& dive : BaseArray::items<DiveParameters>(DiveParameters::objectsFromDictionary(
+                 computationParameters.nonNull(), key, *makeObject<DiveParameters>())))
+            day.dives_.push_back(dive);
+    };
+    addDives("Dives");
     day.selected_ = static_cast<uint32_t>(day.dives_.size());
     day.dives_.push_back(std::move(selectedDive));
-    for (const auto& dive : ComputationParameters::Dives::items(day.parameters_->getFollowingDives()))
-        day.dives_.push_back(dive);
+    addDives("Following_dives");
     return day;
 }
 

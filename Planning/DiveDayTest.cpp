@@ -25,6 +25,11 @@ protected:
         parameters->setFollowingDives(following);
         return *DiveDay::fromPlan(parameters->encodeToDictionary(), diveAfter(1200)->encodeToDictionary());
     }
+    static DiveDay readAgain(const DiveDay& day) {
+        const NN<BaseDictionary> answer = day.toDictionary();
+        return *DiveDay::fromPlan(BaseDictionary::dictionaryForKey(answer, "computation_parameters"),
+                                  BaseDictionary::dictionaryForKey(answer, "dive_parameters"));
+    }
     static std::vector<double> intervals(const DiveDay& day) {
         std::vector<double> seconds;
         for (const auto& dive : BaseArray::items(BaseDictionary::arrayForKey(day.toDictionary(), "dives")))
@@ -40,14 +45,10 @@ protected:
 TEST_F(DiveDayTest, survivesItsPlan) {
     EXPECT_EQ(day.selectedIndex(), 2U);
     EXPECT_TRUE(day.select(1));
-    const NN<BaseDictionary> answer = day.toDictionary();
-    const std::optional<DiveDay> again =
-        DiveDay::fromPlan(BaseDictionary::dictionaryForKey(answer, "computation_parameters"),
-                          BaseDictionary::dictionaryForKey(answer, "dive_parameters"));
-    ASSERT_TRUE(again);
-    EXPECT_EQ(again->selectedIndex(), 1U);
-    EXPECT_THAT(intervals(*again), ElementsAre(0, 600, 1200, 1800));
-    EXPECT_FALSE(DiveDay::fromPlan(nullptr, BaseDictionary::dictionaryForKey(answer, "dive_parameters")));
+    const DiveDay again = readAgain(day);
+    EXPECT_EQ(again.selectedIndex(), 1U);
+    EXPECT_THAT(intervals(again), ElementsAre(0, 600, 1200, 1800));
+    EXPECT_FALSE(DiveDay::fromPlan(nullptr, diveAfter(0)->encodeToDictionary()));
 }
 
 // The dive after a removed one keeps its distance from the dive before.
@@ -63,17 +64,24 @@ TEST_F(DiveDayTest, removedDivesLeaveTheirSurfaceInterval) {
     EXPECT_THAT(intervals(day), ElementsAre(0));
 }
 
+// A diver may delete the levels of a dive before he selects another one.
+TEST_F(DiveDayTest, keepsDivesWithoutLevels) {
+    const auto emptied = diveAfter(0);
+    emptied->setInstructions(makeObject<BaseArray>());
+    auto emptyDay = *DiveDay::fromPlan(makeObject<BaseDictionary>(), emptied->encodeToDictionary());
+    emptyDay.addDive();
+    emptyDay.addDive();
+    EXPECT_TRUE(emptyDay.select(1));
+    EXPECT_THAT(intervals(readAgain(emptyDay)), ElementsAre(0, 3600, 3600));
+}
+
 // A host may leave out that a dive begins and ends at the surface.
 TEST_F(DiveDayTest, losesNoDiveOfFewWords) {
     const auto dive = makeObject<DiveParameters>();
     dive->setInstructions(BaseArray::arrayWithObjects({makeObject<DiveInstruction>(18.0, 1200.0, nullptr)}));
     auto shortDay = *DiveDay::fromPlan(makeObject<BaseDictionary>(), dive->encodeToDictionary());
     shortDay.addDive();
-    const NN<BaseDictionary> answer = shortDay.toDictionary();
-    const std::optional<DiveDay> again =
-        DiveDay::fromPlan(BaseDictionary::dictionaryForKey(answer, "computation_parameters"),
-                          BaseDictionary::dictionaryForKey(answer, "dive_parameters"));
-    EXPECT_THAT(intervals(*again), ElementsAre(0, 3600));
+    EXPECT_THAT(intervals(readAgain(shortDay)), ElementsAre(0, 3600));
 }
 
 TEST_F(DiveDayTest, addedDivesFollowTheLast) {

@@ -108,10 +108,10 @@ TEST(ThalmannTissue, letsGasOutLinearlyDownToTheCrossover) {
 
     // On oxygen at 20 feet, in feet of sea water and minutes.
     constexpr double ambient = 53, crossover = ambient - 4.3 + 10, k = 0.7 * std::numbers::ln2 / 40;
-    const auto tensionAfter = [&](double minutes) {
+    const auto tensionAfter = [&](double minutes, double nitrogen = 0) {
         tissue->setN2Loading(70 * fsw);
         tissue->loadTissue({.ambientPressure = ambient * fsw,
-                            .nitrogenFraction = 0,
+                            .nitrogenFraction = nitrogen,
                             .heliumFraction = 0,
                             .duration = minutes * 60});
         return tissue->getN2Loading() / fsw;
@@ -120,6 +120,9 @@ TEST(ThalmannTissue, letsGasOutLinearlyDownToTheCrossover) {
     EXPECT_NEAR(tensionAfter(5), 70 - 5 * crossover * k, 1e-9);
     EXPECT_NEAR(tensionAfter(untilCrossover), crossover, 1e-9);
     EXPECT_NEAR(tensionAfter(untilCrossover + 10), crossover * std::exp(-10 * k), 1e-9);
+    // A gas with 80 % oxygen counts as oxygen, however its 20 % came about.
+    EXPECT_NEAR(tensionAfter(5, 0.2), tensionAfter(5, 1 - 0.8), 1e-9);
+    EXPECT_GT(tensionAfter(5, 0.2), tensionAfter(5, 0.2001));
 }
 
 TEST(ZH16, hasACompartmentForEachRow) {

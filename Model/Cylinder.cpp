@@ -19,14 +19,11 @@ double Cylinder::getGasVolume(double pressure, GasLaw law) const {
 }
 
 double Cylinder::getReservePressure() const {
-    switch (reserveMode_) {
-    case ReserveMode::Pressure: // a negative one would add gas that the cylinder doesn't hold
-        return std::max(0.0, reserve_);
-    case ReserveMode::Percent:
-        return std::max(0.0, reserve_) * fillPressure_;
-    default: // one third may be used on the way out
+    if (reserveMode_ == ReserveMode::Thirds) // one third may be used on the way out
         return fillPressure_ * 2 / 3;
-    }
+    // Any other pressure than those that the cylinder can have would make gas out of nothing.
+    const double reserve = reserveMode_ == ReserveMode::Percent ? reserve_ * fillPressure_ : reserve_;
+    return std::min(std::max(0.0, reserve), fillPressure_);
 }
 
 double Cylinder::getUsableGasVolume(GasLaw law) const {
@@ -35,8 +32,8 @@ double Cylinder::getUsableGasVolume(GasLaw law) const {
 
 double Cylinder::getPressureAfterConsuming(double volume, GasLaw law) const {
     const double remaining = getFullGasVolume(law) - volume;
-    if (law == GasLaw::Ideal || !(remaining > 0))
-        return (fillPressure_ * 1e-5 - volume / (count_ * waterVolume_)) * bar;
+    if (law == GasLaw::Ideal || !(remaining > 0)) // a real gas is used up at 0 too
+        return remaining / (count_ * waterVolume_) * bar;
     double low = 0, high = fillPressure_ * 1e-5;
     for (int i = 0; i < 60; ++i) {
         const double middle = (low + high) / 2;

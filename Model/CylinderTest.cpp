@@ -15,11 +15,10 @@ TEST(CylinderTest, keepsAReserve) {
     const struct {
         const char* mode;
         double reserve, pressureBar;
-    } cases[] = {{"PRESSURE", 4e6, 40},
-                 {"PERCENT", 0.25, 50},
-                 {"PRESSURE", -4e6, 0},
-                 {"THIRDS", 0, 200 * 2 / 3.0},
-                 {"MAX", 5, 200 * 2 / 3.0}};
+    } cases[] = {{"PRESSURE", 4e6, 40},        {"PERCENT", 0.25, 50},
+                 {"PRESSURE", -4e6, 0},        {"PRESSURE", 2e8, 200}, // no more than there is
+                 {"PERCENT", 10, 200},                                 // a fraction was meant
+                 {"THIRDS", 0, 200 * 2 / 3.0}, {"MAX", 5, 200 * 2 / 3.0}};
     for (const auto& [mode, reserve, pressureBar] : cases) {
         const NN<Cylinder> cylinder = cylinderWith(BaseDictionary::dictionaryWithKeysAndValues(
             {{"fill_pressure", 2e7}, {"reserve_mode", mode}, {"reserve", reserve}}));
@@ -34,6 +33,9 @@ TEST(CylinderTest, losesThePressureOfWhatIsTaken) {
     EXPECT_NEAR(twin->getPressureAfterConsuming(1000, Cylinder::GasLaw::Ideal), (232 - 1000 / 24.0) * 1e5, 1);
     EXPECT_NEAR(twin->getPressureAfterConsuming(6000, Cylinder::GasLaw::Ideal), -18e5,
                 1); // more than there is
+    EXPECT_NEAR(twin->getPressureAfterConsuming(twin->getFullGasVolume(Cylinder::GasLaw::Real) + 24,
+                                                Cylinder::GasLaw::Real),
+                -1e5, 1); // though an ideal gas would still have pressure
     for (const double taken : {0.0, 100.0, 3000.0}) {
         const double left = twin->getPressureAfterConsuming(taken, Cylinder::GasLaw::Real);
         EXPECT_NEAR(twin->getGasVolume(left, Cylinder::GasLaw::Real),

@@ -2,6 +2,8 @@
 
 #include "Model/UnreadableValues.h"
 
+#include <algorithm>
+
 // Storing
 
 bool DiveModelObjectAbstract::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
@@ -176,7 +178,9 @@ bool validateRange(double value, double minimum, double maximum, const RangeText
         errors->setObjectForKey(BaseString::stringWithLiteral(texts.missing), key);
         return false;
     }
-    if (value >= minimum - texts.slack && value <= maximum + texts.slack)
+    // Round values of other units end a little beside their bounds: 60 l/min are 1.0000000002 l/s to some.
+    const double slack = std::max(texts.slack, 1e-9 * std::max(std::abs(minimum), std::abs(maximum)));
+    if (value >= minimum - slack && value <= maximum + slack)
         return true;
     errors->setObjectForKey(BaseString::stringWithFormat(texts.outOfRange, value * texts.shownPerUnit,
                                                          minimum * texts.shownPerUnit,

@@ -29,6 +29,8 @@ TEST(DiveModelObjectAbstractTest, saysWhatIsOutOfRange) {
     const auto errors = makeObject<BaseDictionary>();
     const auto text = [&] { return BaseDictionary::stringForKey(errors, "key")->text(); };
     EXPECT_TRUE(DiveModelObjectAbstract::validateSpeed(-0.014995, -1 / 3.0, -0.015, "key", errors));
+    EXPECT_TRUE(DiveModelObjectAbstract::validateValue(60 * 0.016666666667, 0.08, 1, "key", errors));
+    EXPECT_TRUE(DiveModelObjectAbstract::validateValue(4e7 * 1e-5, 1, 400, "key", errors));
     EXPECT_EQ(BaseDictionary::count(errors), 0u);
     EXPECT_FALSE(DiveModelObjectAbstract::validateSpeed(-0.01, -1 / 3.0, -0.015, "key", errors));
     EXPECT_EQ(text(), "Speed -0.600000 is out of range -20.000000 ... -0.900000"); // m/min

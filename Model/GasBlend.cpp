@@ -12,7 +12,8 @@ double withoutRoundingError(double fraction) {
 }
 
 int percent(double fraction) {
-    return static_cast<int>(std::round(fraction * 100));
+    constexpr double highest = 1e6; // for gases that nobody breathes and so nobody checks; NaN counts as it
+    return static_cast<int>(std::round(std::max(-highest, std::min(highest, fraction * 100))));
 }
 
 int threeWay(double a, double b) {

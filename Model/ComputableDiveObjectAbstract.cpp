@@ -84,7 +84,7 @@ struct OxygenRisk {
     double ppo2;       // atm, the highest
     double lowestPPO2; // atm, of the gases that hold less oxygen than air
     double setPoint;   // 0 on open circuit
-    double cns;
+    double cns;        // also of the dives before, since the body adds them up
 
     // The differences, not the sums, so that values on the bound fall on the same side as ever.
     bool isPPO2Dangerous() const { return ppo2 - 1.4 > 0.204; }
@@ -132,7 +132,7 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
              {"color", colorOf(DiveVerdict::Warning)->hexString()}});
     const LengthUnit unit(mode);
     const OxygenRisk risk{highestRiskyPPO2(dive), dive.getLowestLeanPPO2(), dive.getCCRSetPoint(),
-                          dive.getCNSThisDive()};
+                          dive.getCNSEndOfDive()};
     const double decompressionTime =
         dive.getDecompressionDuration(ComputedDive::Ascents::Include, ComputedDive::StopTimes::WholeMinutes);
     const bool hasStops = decompressionTime > 0;
@@ -150,7 +150,7 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
         {"decompression_duration", decompressionTime / 60},
         {"PPO2_max", dive.getMaxPPO2(ComputedDive::CountedPhases::Levels)},
         {"OTU", dive.getOTUThisDive()},
-        {"CNS", risk.cns},
+        {"CNS", dive.getCNSThisDive()},
         {"advise_safety_stop", dive.isSafetyStopRecommended()},
         {"deco_value", hasStops ? BaseString::stringWithFormat("%d", static_cast<int>(decompressionTime / 60))
                                 : localized("NO_DECO"_S)},

@@ -162,6 +162,18 @@ TEST(DivePlanGeneratorTest, theSummaryWarnsOfALeanGas) {
     }
 }
 
+TEST(DivePlanGeneratorTest, theSummaryCountsTheOxygenOfTheWholeDay) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.5, 0.85);
+    parameters->addDive(diveParameters({{{30, 120}}, {"EAN 36"}}));
+    const auto dive = diveParameters({{{30, 40}}, {"EAN 36"}, DiveMode::OpenCircuit, 0, 10});
+    const std::string summaries = json(BaseDictionary::objectForKey(
+        makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary(), "dive_plan_summaries"));
+    EXPECT_THAT(summaries, HasSubstr(R"("CNS":0.2)")); // of this dive
+    EXPECT_THAT(summaries, HasSubstr(R"("color":"#ff8000")"));
+    EXPECT_THAT(summaries, HasSubstr("WARNING CNS 1"));
+}
+
 // On the loop all is well, but the way up begins on a gas that causes convulsions there.
 TEST(DivePlanGeneratorTest, theSummaryWarnsOfABailoutGasThatIsTooRich) {
     BaseAutoreleasePool pool;

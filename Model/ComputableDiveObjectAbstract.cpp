@@ -27,6 +27,14 @@ NN<BaseString> gradientFactorsText(const ComputationParameters& parameters) {
 }
 } // namespace
 
+ComputableDiveObjectAbstract::ComputableDiveObjectAbstract(const NN<ComputationParameters>& parameters,
+                                                           const NN<DiveParameters>& dive)
+    : parameters_(parameters), dive_(dive), computer_(makeObject<SaturationComputer>(parameters)) {
+    computer_->computeDives();
+    for (const auto& previous : ComputedDives::items(computer_->getComputedDives()))
+        previousSummaries_->addObject(getDiveSummary(*previous, parameters->getUnitsMode()));
+}
+
 // The summary of a dive
 
 namespace {
@@ -161,17 +169,11 @@ NN<BaseDictionary> ComputableDiveObjectAbstract::getDiveSummary(const ComputedDi
 
 // The description of the computation
 
-void ComputableDiveObjectAbstract::updatePreviousDives() {
-    previousDives_->setArray(computer_->getComputedDives());
-    previousSummaries_->removeAllObjects();
-    for (const auto& dive : ComputedDives::items(previousDives_))
-        previousSummaries_->addObject(getDiveSummary(*dive, parameters_->getUnitsMode()));
-}
-
 NN<BaseDictionary> ComputableDiveObjectAbstract::getParametersDescription() const {
     const UnitsModeScope unitsMode(parameters_->getUnitsMode());
     auto description = makeObject<BaseDictionary>();
-    BaseSerializableModuleAbstract::encodeArray(previousDives_, description, "previous_dives_computed");
+    BaseSerializableModuleAbstract::encodeArray(computer_->getComputedDives(), description,
+                                                "previous_dives_computed");
     const bool hasGradientFactors = isZH16(parameters_->getDecompressionModel());
     description->setObjectsForKeys({
         {"previous_dives", previousSummaries_},

@@ -2,9 +2,8 @@
 
 #include "Model/SaturationComputer.h"
 
-// The base of the planners: computes the dives of a plan after the earlier dives of the day, and writes the
-// reports that the host shows. The computation parameters are the caller's; they are as he left them whenever
-// no planner computes.
+// The base of the planners: computes the earlier dives of the day, after which those of the plan follow, and
+// writes the reports that the host shows. The computation parameters are the caller's, and stay as they are.
 class ComputableDiveObjectAbstract : public BaseObject {
 public:
     // What a list of plans shows of one dive: title, depth, bottom time, stops, totals, warnings and a
@@ -12,21 +11,18 @@ public:
     static NN<BaseDictionary> getDiveSummary(const ComputedDive& dive, UnitsMode mode);
 
 protected:
-    ComputableDiveObjectAbstract(const NN<ComputationParameters>& parameters, const NN<DiveParameters>& dive)
-        : parameters_(parameters), dive_(dive), computer_(makeObject<SaturationComputer>(parameters)) {}
+    ComputableDiveObjectAbstract(const NN<ComputationParameters>& parameters, const NN<DiveParameters>& dive);
 
     // The settings, the earlier dives and the legends: what every result of a planner begins with.
     NN<BaseDictionary> getParametersDescription() const;
     // Six lines of text that state the settings, for under a printed plan.
     NN<BaseString> getLegends() const;
-    // Takes the computer's results as the earlier dives of the series.
-    void updatePreviousDives();
     // A plan for a rebreather also lists the gases to bail out with.
     virtual bool hasBailoutPlan() const = 0;
 
     const Owned<ComputationParameters> parameters_;
     const Owned<DiveParameters> dive_;
-    const Owned<SaturationComputer> computer_;
+    const Owned<SaturationComputer> computer_; // its results are the earlier dives
 
 private:
     NN<BaseString> modelLegend() const;
@@ -34,6 +30,5 @@ private:
     NN<BaseString> conditionsLegend() const;
     NN<BaseString> gasesLegend() const;
 
-    const Owned<ComputedDives> previousDives_ = makeObject<ComputedDives>();
     const Owned<BaseArray> previousSummaries_ = makeObject<BaseArray>();
 };

@@ -116,9 +116,6 @@ NN<ComputationParameters::Dives> ComputationParameters::getFollowingDives() cons
 void ComputationParameters::addDive(const PN<DiveParameters>& dive) {
     dives_->addObject(dive);
 }
-void ComputationParameters::removeLastDive() {
-    dives_->removeLastObject();
-}
 void ComputationParameters::removeAllDives() {
     dives_->removeAllObjects();
 }

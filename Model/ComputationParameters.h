@@ -55,7 +55,6 @@ public:
     };
     GradientFactors getGradientFactors() const { return gradientFactors_; }
     void setGradientFactors(double low, double high); // the low one is at most the high one
-    void restoreGradientFactors(GradientFactors factors) { gradientFactors_ = factors; } // as got before
 
     // Helium then loads the tissues like nitrogen.
     bool isHeliumPenaltyDisabled() const { return isHeliumPenaltyDisabled_; }
@@ -115,7 +114,6 @@ public:
     NN<Dives> getDives() const;
     NN<Dives> getFollowingDives() const;
     void addDive(const PN<DiveParameters>& dive);
-    void removeLastDive();
     void removeAllDives();
     void setFollowingDives(const PN<BaseArray>& dives);
 

@@ -26,6 +26,12 @@ void DiveParameters::setInstructions(const NN<BaseArray>& instructions) {
     instructions_->setArray(instructions);
 }
 
+void DiveParameters::setLevels(const NN<Instructions>& levels) {
+    instructions_->setArray(levels);
+    instructions_->insertObjectAtIndex(makeObject<DiveInstruction>(), 0);
+    instructions_->addObject(makeObject<DiveInstruction>());
+}
+
 NN<DiveParameters::Instructions> DiveParameters::getLevels() const {
     const NN<Instructions> levels = makeObject<Instructions>();
     for (const auto& instruction : Instructions::items(instructions_))

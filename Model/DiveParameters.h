@@ -23,6 +23,7 @@ public:
     PN<GasBlend> getDiluent() const;
     const NN<Cylinders>& getCylinders() const { return cylinders_; }
     void setInstructions(const NN<BaseArray>& instructions);
+    void setLevels(const NN<Instructions>& levels); // from the surface over them and back
     // Instructions that name a gas which is not among them lose it.
     void setGasBlendsAvailable(const PN<BaseArray>& gases);
     void addGasBlend(const NN<GasBlend>& gas); // unless there is one of that name

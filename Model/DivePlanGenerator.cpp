@@ -6,50 +6,6 @@ namespace {
 NN<BaseString> localized(const NN<BaseString>& key) {
     return BaseLocalizationManager::localize(key);
 }
-
-// The parameters belong to the caller: whatever a variant changes is put back, also when a computation
-// throws.
-class ModelScope {
-public:
-    explicit ModelScope(ComputationParameters& parameters)
-        : parameters_(parameters), factors_(parameters.getGradientFactors()),
-          model_(parameters.getDecompressionModel()) {}
-    ~ModelScope() {
-        parameters_.restoreGradientFactors(factors_);
-        parameters_.setDecompressionModel(model_);
-    }
-    ModelScope(const ModelScope&) = delete;
-    ModelScope& operator=(const ModelScope&) = delete;
-
-private:
-    ComputationParameters& parameters_;
-    const ComputationParameters::GradientFactors factors_;
-    const DecompressionModel model_;
-};
-
-class AddedDiveScope {
-public:
-    AddedDiveScope(ComputationParameters& parameters, const NN<DiveParameters>& dive)
-        : parameters_(parameters) {
-        parameters.addDive(dive);
-    }
-    ~AddedDiveScope() { parameters_.removeLastDive(); }
-    AddedDiveScope(const AddedDiveScope&) = delete;
-    AddedDiveScope& operator=(const AddedDiveScope&) = delete;
-
-private:
-    ComputationParameters& parameters_;
-};
-
-// From the surface over the first levels and back.
-void keepLevels(DiveParameters& dive, const NN<DiveParameters::Instructions>& levels, uint32_t count) {
-    const auto instructions = makeObject<DiveParameters::Instructions>();
-    instructions->addObject(makeObject<DiveInstruction>());
-    for (uint32_t i = 0; i < count; ++i)
-        instructions->addObject(DiveParameters::Instructions::objectAtIndex(levels, i));
-    instructions->addObject(makeObject<DiveInstruction>());
-    dive.setInstructions(instructions);
-}
 } // namespace
 
 DivePlanGenerator::DivePlanGenerator(const NN<ComputationParameters>& parameters,
@@ -61,16 +17,10 @@ DivePlanGenerator::DivePlanGenerator(const NN<ComputationParameters>& parameters
 
 // The plans
 
-PN<ComputedDive> DivePlanGenerator::compute(const NN<DiveParameters>& dive) {
-    const AddedDiveScope added(*parameters_, dive);
-    computer_->computeDives();
-    return ComputedDives::lastObject(computer_->getComputedDives());
-}
-
 void DivePlanGenerator::computePlans() {
+    const bool isClosedCircuit = dive_->getDiveMode() == DiveMode::ClosedCircuitRebreather;
     computeLevelGasFigures();
-    computeMainPlan();
-    const NN<GasManager> gases = computer_->getGasManager();
+    addPlan(Role::Plan, compute(*computer_, dive_), localized(isClosedCircuit ? "CCR"_S : "NORMAL"_S));
 
     const double extraDepth = dive_->getContingencyDepth();
     const double extraTime = dive_->getContingencyTime();
@@ -79,39 +29,47 @@ void DivePlanGenerator::computePlans() {
     if (extraDepth > 0 && extraTime > 0)
         computeContingencyPlan(extraDepth, extraTime);
 
-    const bool isClosedCircuit = dive_->getDiveMode() == DiveMode::ClosedCircuitRebreather;
-    if (wantsFullGradientFactors()) {
-        const ModelScope scope(*parameters_);
-        parameters_->setGradientFactors(1, 1);
-        addPlan(compute(dive_),
+    PN<SaturationComputer> fullGradient; // only Bühlmann's models have gradient factors
+    if (dive_->isContingencyGF100() && isZH16(parameters_->getDecompressionModel())) {
+        fullGradient = computerWith([](auto& parameters) { parameters.setGradientFactors(1, 1); });
+        addPlan(Role::Variant, compute(*fullGradient, dive_),
                 isClosedCircuit ? BaseString::stringWithFormat("%S - GF100", localized("CCR"_S)) : "GF100"_S);
     }
-    if (isClosedCircuit)
-        computeBailoutPlans();
-    else
-        computeLostGasPlans(gases);
+    if (!isClosedCircuit)
+        return computeLostGasPlans();
+    computeBailoutPlan();
+    if (fullGradient)
+        addPlan(Role::Bailout, worstExit(*fullGradient),
+                BaseString::stringWithFormat("%S - GF100", localized("Bailout"_S)));
 }
 
-// Only Bühlmann's models have gradient factors.
-bool DivePlanGenerator::wantsFullGradientFactors() const {
-    return dive_->isContingencyGF100() && isZH16(parameters_->getDecompressionModel());
-}
-
-void DivePlanGenerator::computeMainPlan() {
-    const PN<ComputedDive> plan = compute(dive_);
-    computer_->getComputedDives()->removeLastObject();
-    updatePreviousDives();
-    addPlan(plan,
-            localized(dive_->getDiveMode() == DiveMode::ClosedCircuitRebreather ? "CCR"_S : "NORMAL"_S));
-}
-
-void DivePlanGenerator::addPlan(const PN<ComputedDive>& plan, const NN<BaseString>& identifier) {
-    if (!plan)
-        return;
-    plan->setIdentifier(identifier);
+// After the earlier dives of the series, and with its gas planning when the plan has cylinders.
+NN<ComputedDive> DivePlanGenerator::compute(SaturationComputer& computer,
+                                            const NN<DiveParameters>& dive) const {
+    const NN<ComputedDive> plan = computer.computeDive(dive);
     if (BaseArray::count(dive_->getCylinders()) > 0)
         plan->setGasPlanning(computeGasPlanning(*plan, dive_->getCylinders(), rockBottom_,
                                                 GasPlanningSettings(*parameters_, *dive_)));
+    return plan;
+}
+
+// The parameters are the caller's, so the change is made on a copy. It counts for the earlier dives too.
+NN<SaturationComputer>
+DivePlanGenerator::computerWith(FunctionRef<void(ComputationParameters&)> change) const {
+    const auto parameters = makeObject<ComputationParameters>();
+    parameters->decodeFromDictionary(parameters_->encodeToDictionary());
+    change(*parameters);
+    auto computer = makeObject<SaturationComputer>(parameters);
+    computer->computeDives();
+    return computer;
+}
+
+void DivePlanGenerator::addPlan(Role role, const PN<ComputedDive>& plan, const NN<BaseString>& identifier) {
+    if (!plan)
+        return;
+    plan->setIdentifier(identifier);
+    if (!blockingIssue_)
+        blockingIssue_ = blockingIssueOf(*plan, role);
     summaries_->addObject(getDiveSummary(*plan, parameters_->getUnitsMode()));
     plans_->addObject(plan);
 }
@@ -136,7 +94,16 @@ void DivePlanGenerator::computeContingencyPlan(double extraDepth, double extraTi
         return;
     deepest->setDepth(deepest->getDepth() + extraDepth);
     deepest->setDuration(deepest->getDuration() + extraTime);
-    addPlan(compute(dive), label.makeString());
+    addPlan(Role::Variant, compute(*computer_, dive), label.makeString());
+}
+
+// The dive that goes up after its first levels.
+NN<DiveParameters> DivePlanGenerator::diveUpToLevel(uint32_t count) const {
+    const NN<DiveParameters> dive = copyOf(*dive_);
+    const NN<DiveParameters::Instructions> levels = dive->getLevels();
+    levels->setCount(count);
+    dive->setLevels(levels);
+    return dive;
 }
 
 // A problem may come up at the end of any level.
@@ -147,61 +114,50 @@ void DivePlanGenerator::computeLevelGasFigures() {
     const uint32_t levelCount = BaseArray::count(dive_->getLevels());
     for (uint32_t count = 1; count <= levelCount; ++count) {
         BaseAutoreleasePool pool;
-        const NN<DiveParameters> dive = copyOf(*dive_);
-        keepLevels(*dive, dive->getLevels(), count);
-        if (const PN<ComputedDive> computed = compute(dive))
-            accumulateRockBottom(*computed, settings, rockBottom_);
+        accumulateRockBottom(*computer_->computeDive(diveUpToLevel(count)), settings, rockBottom_);
     }
 }
 
 // Bailing out
 
-void DivePlanGenerator::computeBailoutPlans() {
-    const DecompressionModel model = parameters_->getDecompressionModel();
-    if (model > DecompressionModel::ThalmannVVal79) {
-        // These models know only the closed circuit.
-        const auto [low, high] = parameters_->getGradientFactors();
-        const ModelScope scope(*parameters_);
-        parameters_->setDecompressionModel(DecompressionModel::ZH16C);
-        if (const PN<ComputedDive> plan = computeBailoutPlan(GradientFactors::Planned))
-            plan->addIssue({.severity = ValidationSeverity::Info,
-                            .code = IssueCode::BailoutWithBuhlmann,
-                            .value = BaseString::stringWithFormat("(GF %d/%d)", std::lround(low * 100),
-                                                                  std::lround(high * 100))});
-    } else {
-        computeBailoutPlan(GradientFactors::Planned);
-    }
-    if (wantsFullGradientFactors()) {
-        const ModelScope scope(*parameters_);
-        parameters_->setGradientFactors(1, 1);
-        computeBailoutPlan(GradientFactors::Full);
-    }
+void DivePlanGenerator::computeBailoutPlan() {
+    const NN<BaseString> label = localized("Bailout"_S);
+    if (parameters_->getDecompressionModel() <= DecompressionModel::ThalmannVVal79)
+        return addPlan(Role::Bailout, worstExit(*computer_), label);
+    // The other models know only the closed circuit.
+    const auto buhlmann =
+        computerWith([](auto& parameters) { parameters.setDecompressionModel(DecompressionModel::ZH16C); });
+    const PN<ComputedDive> plan = worstExit(*buhlmann);
+    const auto [low, high] = parameters_->getGradientFactors();
+    if (plan)
+        plan->addIssue({.severity = ValidationSeverity::Info,
+                        .code = IssueCode::BailoutWithBuhlmann,
+                        .value = BaseString::stringWithFormat("(GF %d/%d)", std::lround(low * 100),
+                                                              std::lround(high * 100))});
+    addPlan(Role::Bailout, plan, label);
 }
 
 // Of the dives that leave the loop at the end of each level, the one that needs the most gas.
-PN<ComputedDive> DivePlanGenerator::computeBailoutPlan(GradientFactors factors) {
+PN<ComputedDive> DivePlanGenerator::worstExit(SaturationComputer& computer) const {
     PN<ComputedDive> worst;
     double mostGas = 0;
     for (uint32_t count = BaseArray::count(dive_->getLevels()); count > 0; --count) {
-        const NN<DiveParameters> dive = copyOf(*dive_);
-        keepLevels(*dive, dive->getLevels(), count);
+        const NN<DiveParameters> dive = diveUpToLevel(count);
         dive->setDiveMode(DiveMode::Bailout);
-        const PN<ComputedDive> computed = compute(dive);
-        const double gas = computed ? computed->getRequiredVolumeForGases(dive_->getGasBlendsAvailable()) : 0;
-        if (computed && (!worst || gas >= mostGas)) {
-            worst = computed;
-            mostGas = gas;
-        }
+        const NN<ComputedDive> exit = compute(computer, dive);
+        const double gas = exit->getRequiredVolumeForGases(dive_->getGasBlendsAvailable());
+        if (worst && gas < mostGas)
+            continue;
+        worst = exit;
+        mostGas = gas;
     }
-    const NN<BaseString> label = localized("Bailout"_S);
-    addPlan(worst,
-            factors == GradientFactors::Full ? BaseString::stringWithFormat("%S - GF100", label) : label);
     return worst;
 }
 
 // Losing gases
 
-void DivePlanGenerator::computeLostGasPlans(const NN<GasManager>& gases) {
+void DivePlanGenerator::computeLostGasPlans() {
+    const auto gases = makeObject<GasManager>(parameters_, dive_);
     const NN<GasBlends> bottomGases = gases->bottomGases();
     const NN<GasBlends> candidates = gases->decoGases();
     for (const auto& gas : GasBlends::items(gases->travelGases()))
@@ -212,7 +168,7 @@ void DivePlanGenerator::computeLostGasPlans(const NN<GasManager>& gases) {
     const auto computeWith = [&](const NN<GasBlends>& available, const NN<BaseString>& identifier) {
         const NN<DiveParameters> dive = copyOf(*dive_);
         dive->setGasBlendsAvailable(available); // levels that name the lost gas choose another one
-        addPlan(compute(dive), identifier);
+        addPlan(Role::Variant, compute(*computer_, dive), identifier);
     };
     for (const auto& lost : GasBlends::items(candidates)) {
         BaseAutoreleasePool pool;
@@ -237,19 +193,18 @@ NN<BaseDictionary> DivePlanGenerator::getResultDictionary() const {
 
 // The longest bottom time
 
-namespace {
 // What keeps a plan from being dived, by the first of its issues that does so. Most of them count for the
 // plan itself only, not for its variants.
-PN<BaseDictionary> blockingIssueOf(const ComputedDive& plan, bool isMainPlan) {
+PN<BaseDictionary> DivePlanGenerator::blockingIssueOf(const ComputedDive& plan, Role role) {
     const auto blocks = [](const char* kind, const PN<BaseString>& gas = nullptr) {
         return BaseDictionary::dictionaryWithKeysAndValues({{"kind", kind}, {"gas", gas}});
     };
-    if (isMainPlan && !plan.isComputed())
+    if (!plan.isComputed() && role == Role::Plan)
         return blocks("NONE");
     for (const DiveIssue& issue : plan.getIssues()) {
         if (issue.code == IssueCode::BailoutInsufficient)
             return blocks("BAILOUT", issue.gas);
-        if (!isMainPlan)
+        if (role != Role::Plan)
             continue;
         switch (issue.code) {
         case IssueCode::GasInsufficient:
@@ -268,15 +223,6 @@ PN<BaseDictionary> blockingIssueOf(const ComputedDive& plan, bool isMainPlan) {
     }
     return nullptr;
 }
-} // namespace
-
-PN<BaseDictionary> DivePlanGenerator::blockingIssue() const {
-    bool isMainPlan = true;
-    for (const auto& plan : ComputedDives::items(plans_))
-        if (const PN<BaseDictionary> issue = blockingIssueOf(*plan, std::exchange(isMainPlan, false)))
-            return issue;
-    return nullptr;
-}
 
 PN<BaseDictionary> DivePlanGenerator::evaluateBottomTime(const NN<ComputationParameters>& parameters,
                                                          const NN<DiveParameters>& dive, double depth,
@@ -287,7 +233,7 @@ PN<BaseDictionary> DivePlanGenerator::evaluateBottomTime(const NN<ComputationPar
         deepest->setDepth(depth);
         deepest->setDuration(minutes * 60);
     }
-    return makeObject<DivePlanGenerator>(parameters, variant)->blockingIssue();
+    return makeObject<DivePlanGenerator>(parameters, variant)->blockingIssue_;
 }
 
 NN<BaseDictionary> DivePlanGenerator::computeMaxBottomTime(const NN<ComputationParameters>& parameters,

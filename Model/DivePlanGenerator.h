@@ -24,22 +24,26 @@ protected:
     bool hasBailoutPlan() const override { return true; }
 
 private:
-    PN<ComputedDive> compute(const NN<DiveParameters>& dive); // after the earlier dives of the series
-    bool wantsFullGradientFactors() const;
+    // Computation
     void computePlans();
-    void computeMainPlan();
     void computeContingencyPlan(double extraDepth, double extraTime);
     void computeLevelGasFigures();
-    enum class GradientFactors { Planned, Full };
-    PN<ComputedDive> computeBailoutPlan(GradientFactors factors);
-    void computeBailoutPlans();
-    void computeLostGasPlans(const NN<GasManager>& gases);
-    void addPlan(const PN<ComputedDive>& plan, const NN<BaseString>& identifier);
-    PN<BaseDictionary> blockingIssue() const;
+    void computeLostGasPlans();
+    void computeBailoutPlan();
+    PN<ComputedDive> worstExit(SaturationComputer& computer) const;
+    NN<ComputedDive> compute(SaturationComputer& computer, const NN<DiveParameters>& dive) const;
+    NN<SaturationComputer> computerWith(FunctionRef<void(ComputationParameters&)> change) const;
+    NN<DiveParameters> diveUpToLevel(uint32_t count) const;
+
+    // Results
+    enum class Role : uint8_t { Plan, Bailout, Variant };
+    void addPlan(Role role, const PN<ComputedDive>& plan, const NN<BaseString>& identifier);
+    static PN<BaseDictionary> blockingIssueOf(const ComputedDive& plan, Role role);
     static PN<BaseDictionary> evaluateBottomTime(const NN<ComputationParameters>& parameters,
                                                  const NN<DiveParameters>& dive, double depth, int minutes);
 
     const Owned<ComputedDives> plans_ = makeObject<ComputedDives>();
     const Owned<BaseArray> summaries_ = makeObject<BaseArray>();
-    GasVolumes rockBottom_; // over all levels
+    Owned<BaseDictionary> blockingIssue_; // the first that keeps a diver from this plan
+    GasVolumes rockBottom_;               // over all levels
 };

@@ -22,16 +22,6 @@ NN<DiveParameters> with(const NN<DiveParameters>& dive, const NN<BaseDictionary>
     return dive;
 }
 
-NN<BaseDictionary> cylinder(const char* gas, double waterVolume, const char* reserveMode,
-                            double reserve = 0) {
-    return BaseDictionary::dictionaryWithKeysAndValues({{"name", gas},
-                                                        {"gas_blend", gasNamed(gas)->encodeToDictionary()},
-                                                        {"water_volume", waterVolume},
-                                                        {"fill_pressure", 20000000},
-                                                        {"reserve_mode", reserveMode},
-                                                        {"reserve", reserve}});
-}
-
 std::string labelsOf(const DivePlanGenerator& generator) {
     std::string labels;
     for (const auto& plan : ComputedDives::items(generator.getPlans()))
@@ -65,8 +55,8 @@ TEST(DivePlanGeneratorTest, plansTheVariantsOfADive) {
         {rebreather, fullGradient, "CCR; CCR - GF100; Bailout; Bailout - GF100"},
     };
     for (const auto& [dive, values, labels, model] : cases) {
-        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
-        parameters->restoreGradientFactors({0.9, 0.85}); // a host can ask for that
+        const NN<ComputationParameters> parameters =
+            computationParameters(PlanSettings{.low = 0.9, .high = 0.85}); // a host can ask for that
         parameters->setDecompressionModel(model);
         parameters->addDive(diveParameters({{{20, 20}}}));
         const std::string before = json(parameters->encodeToDictionary());
@@ -96,12 +86,11 @@ TEST(DivePlanGeneratorTest, modelsOfTheLoopAloneBailOutByAnother) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
     parameters->setDecompressionModel(DecompressionModel::ThalmannXValHe9_040);
-    const auto generator = makeObject<DivePlanGenerator>(
-        parameters,
-        with(diveParameters({{{50, 20}}, {"Trimix 18/45"}, DiveMode::ClosedCircuitRebreather}),
-             BaseDictionary::dictionaryWithKeysAndValues(
-                 {{"Gas_blends_available_diluent",
-                   BaseArray::arrayWithObjects({makeObject<GasBlend>(0.12, 0.88)->encodeToDictionary()})}})));
+    const auto generator =
+        makeObject<DivePlanGenerator>(parameters, diveParameters({.levels = {{50, 20}},
+                                                                  .gases = {"Trimix 18/45"},
+                                                                  .mode = DiveMode::ClosedCircuitRebreather,
+                                                                  .diluent = "Heliox 12/88"}));
     EXPECT_EQ(labelsOf(*generator), "CCR; Bailout");
     EXPECT_THAT(json(generator->getResultDictionary()), HasSubstr("BAILOUT_BUHLMANN|(GF 30/85)"));
     EXPECT_EQ(parameters->getDecompressionModel(), DecompressionModel::ThalmannXValHe9_040);
@@ -199,11 +188,10 @@ TEST(DivePlanGeneratorTest, warnsInTheUnitsOfThePlan) {
 TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
-    const NN<DiveParameters> dive = diveParameters({{{35, 10}}});
-    EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, dive, 10)),
+    EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, diveParameters({{{35, 10}}}), 10)),
               R"({"bottom_time":180,"depth":10,"limited_by":{"kind":"NONE"}})");
-    with(dive, BaseDictionary::dictionaryWithKeysAndValues(
-                   {{"Cylinders", BaseArray::arrayWithObjects({cylinder("Air", 12, "PRESSURE", 5000000)})}}));
+    const NN<DiveParameters> dive =
+        diveParameters({.levels = {{35, 10}}, .cylinders = {{"Air", 12, "BOTTOM", "PRESSURE", 5e6}}});
     const NN<BaseDictionary> limited = DivePlanGenerator::computeMaxBottomTime(parameters, dive, 35);
     EXPECT_THAT(json(limited), HasSubstr(R"("limited_by":{"gas":"AIR","kind":"ROCK_BOTTOM"})"));
     // One minute more is too long, and what it answers is not.
@@ -219,12 +207,10 @@ TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
     const auto generator = makeObject<DivePlanGenerator>(
-        parameters,
-        with(diveParameters({{{30, 20}}}),
-             BaseDictionary::dictionaryWithKeysAndValues(
-                 {{"Cylinders", BaseArray::arrayWithObjects({cylinder("Air", 12, "THIRDS"),
-                                                             cylinder("Air", 24, "PRESSURE", 5000000),
-                                                             cylinder("EAN 50", 7, "THIRDS")})}})));
+        parameters, diveParameters({.levels = {{30, 20}},
+                                    .cylinders = {{"Air", 12, "BOTTOM", "THIRDS"},
+                                                  {"Air", 24, "BOTTOM", "PRESSURE", 5e6},
+                                                  {"EAN 50", 7, "STAGE", "THIRDS"}}}));
     const PN<BaseDictionary> planning =
         ComputedDives::objectAtIndex(generator->getPlans(), 0)->getGasPlanning();
     const PN<BaseArray> entries = BaseDictionary::arrayForKey(planning, "cylinders");
@@ -246,17 +232,31 @@ TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
 // rounded to tens of bar, is no higher than that of the full cylinder.
 TEST(GasPlanningTest, aCylinderBelowTheRockBottomIsNeverFine) {
     BaseAutoreleasePool pool;
-    const auto cylinders = BaseArray::arrayWithObjects(
-        {cylinder("Air", 80, "PRESSURE", 5000000), cylinder("EAN 50", 5.7, "PRESSURE", 3000000)});
     const auto generator = makeObject<DivePlanGenerator>(
         computationParameters(0.5, 0.75),
-        with(diveParameters({{{45, 22}}, {"Air", "EAN 50"}}),
-             BaseDictionary::dictionaryWithKeysAndValues({{"Cylinders", cylinders}})));
+        diveParameters({.levels = {{45, 22}},
+                        .gases = {"Air", "EAN 50"},
+                        .cylinders = {{"Air", 80, "BOTTOM", "PRESSURE", 5e6},
+                                      {"EAN 50", 5.7, "STAGE", "PRESSURE", 3e6}}}));
     const PN<ComputedDive> plan = ComputedDives::objectAtIndex(generator->getPlans(), 0);
     const std::string planning = json(plan->getGasPlanning());
     EXPECT_THAT(planning, HasSubstr(R"("status":"OK")"));
     EXPECT_THAT(planning, HasSubstr(R"("status":"BELOW_ROCK_BOTTOM")"));
     EXPECT_THAT(json(plan->encodeToDictionary()), HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
+}
+
+TEST(DiveTableGeneratorTest, everyCellIsThePlanOfThatDive) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    parameters->addDive(diveParameters({{{30, 40}}, {"EAN 36"}}));
+    for (const auto mode : {DiveMode::OpenCircuit, DiveMode::ClosedCircuitRebreather, DiveMode::Bailout}) {
+        const NN<DiveParameters> dive = diveParameters({{{60, 30}}, {"Trimix 18/45", "EAN 50"}, mode, 0, 60});
+        const auto plan = makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary();
+        const auto table = makeObject<DiveTableGenerator>(parameters, dive, 600, 1800)->getResultDictionary();
+        EXPECT_EQ(
+            json(BaseArray::objectAtIndex(BaseDictionary::arrayForKey(table, "dives"), 19 * 3 + 2)),
+            json(BaseArray::objectAtIndex(BaseDictionary::arrayForKey(plan, "dive_plan_summaries"), 0)));
+    }
 }
 
 TEST(DiveTableGeneratorTest, everyCellKeepsItsPlace) {

@@ -19,7 +19,7 @@ protected:
 
 private:
     void computeTable(double timeStep, uint32_t columnCount);
-    NN<BaseDictionary> computeCell(const PN<ComputedDive>& previousDive, double depth, double duration);
+    NN<BaseDictionary> computeCell(double depth, double duration);
 
     const Owned<BaseArray> summaries_ = makeObject<BaseArray>();
     const Owned<BaseArray> columnTitles_ = makeObject<BaseArray>();

@@ -10,12 +10,23 @@ struct PlannedLevel {
     const char* gas = nullptr; // null: the engine chooses
 };
 
+struct PlannedCylinder {
+    const char* gas;
+    double waterVolume; // l
+    const char* role = "BOTTOM";
+    const char* reserveMode = "PRESSURE";
+    double reserve = 0;
+    double bar = 200;
+};
+
 struct PlannedDive {
     std::vector<PlannedLevel> levels = {};
     std::vector<const char*> gases = {"Air"}; // the diluent first on closed circuit
     DiveMode mode = DiveMode::OpenCircuit;
     double altitude = 0;
     double surfaceIntervalMinutes = 0;
+    std::vector<PlannedCylinder> cylinders = {};
+    const char* diluent = nullptr; // when it is none of the gases to bail out with
 };
 
 inline PN<GasBlend> gasNamed(const char* name) {
@@ -26,22 +37,31 @@ inline NN<DiveParameters> diveParameters(const PlannedDive& planned) {
     const NN<BaseArray> gases = makeObject<BaseArray>();
     for (const char* name : planned.gases)
         gases->addObject(gasNamed(name).nonNull()->encodeToDictionary());
-    const NN<BaseArray> diluent = makeObject<BaseArray>();
-    diluent->addObject(BaseArray::objectAtIndex(gases, 0));
+    const auto diluent = BaseArray::arrayWithObjects(
+        {gasNamed(planned.diluent ? planned.diluent : planned.gases[0])->encodeToDictionary()});
+    const NN<BaseArray> cylinders = makeObject<BaseArray>();
+    for (const PlannedCylinder& cylinder : planned.cylinders)
+        cylinders->addObject(BaseDictionary::dictionaryWithKeysAndValues({
+            {"name", cylinder.gas},
+            {"gas_blend", gasNamed(cylinder.gas)->encodeToDictionary()},
+            {"water_volume", cylinder.waterVolume},
+            {"fill_pressure", cylinder.bar * 1e5},
+            {"role", cylinder.role},
+            {"reserve_mode", cylinder.reserveMode},
+            {"reserve", cylinder.reserve},
+        }));
     const NN<DiveParameters> dive = makeObject<DiveParameters>();
     dive->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues({
         {"Gas_blends_available", gases},
         {"Gas_blends_available_diluent", diluent},
+        {"Cylinders", cylinders},
         {"Surface_altitude",
          BaseDictionary::dictionaryWithKeysAndValues({{"value", planned.altitude}, {"type", "distance"}})},
     }));
-    const NN<BaseArray> instructions = makeObject<BaseArray>();
-    instructions->addObject(makeObject<DiveInstruction>());
+    const auto levels = makeObject<DiveParameters::Instructions>();
     for (const PlannedLevel& level : planned.levels)
-        instructions->addObject(
-            makeObject<DiveInstruction>(level.depth, level.minutes * 60, gasNamed(level.gas)));
-    instructions->addObject(makeObject<DiveInstruction>());
-    dive->setInstructions(instructions);
+        levels->addObject(makeObject<DiveInstruction>(level.depth, level.minutes * 60, gasNamed(level.gas)));
+    dive->setLevels(levels);
     dive->setDiveMode(planned.mode);
     dive->setWaterType(WaterType::Salt1030);
     dive->setSurfaceIntervalDuration(planned.surfaceIntervalMinutes * 60);

@@ -17,19 +17,22 @@ void SaturationComputer::reset() {
 
 void SaturationComputer::computeDives() {
     reset();
-    for (const auto& dive : ComputationParameters::Dives::items(parameters_->getDives())) {
-        BaseAutoreleasePool pool;
-        prepareDive(dive, Start::AfterLastResult);
-        gasManager_->checkInstructionGases();
-        try {
-            checkPreparedDive();
-            runInstructions();
-        } catch (const HalcyraException& exception) {
-            computedDive_->addIssue(exception.toIssue());
-        }
-        computedDive_->getWarnings();
-        computedDives_->addObject(computedDive_);
+    for (const auto& dive : ComputationParameters::Dives::items(parameters_->getDives()))
+        computedDives_->addObject(computeDive(dive));
+}
+
+NN<ComputedDive> SaturationComputer::computeDive(const NN<DiveParameters>& dive) {
+    BaseAutoreleasePool pool;
+    prepareDive(dive, Start::AfterLastResult);
+    gasManager_->checkInstructionGases();
+    try {
+        checkPreparedDive();
+        runInstructions();
+    } catch (const HalcyraException& exception) {
+        computedDive_->addIssue(exception.toIssue());
     }
+    computedDive_->getWarnings();
+    return computedDive_;
 }
 
 void SaturationComputer::checkPreparedDive() const {

@@ -18,6 +18,9 @@ public:
     // be carried out becomes an issue of the dive, which is among the results all the same.
     void computeDives();
     const NN<ComputedDives>& getComputedDives() const { return computedDives_; }
+    // Computes one more dive in the same way, after the last result. It doesn't join the results, so that
+    // others can be tried in its place.
+    NN<ComputedDive> computeDive(const NN<DiveParameters>& dive);
 
     // The message key of a restriction of the decompression model that the dive breaks; null when it breaks
     // none.
@@ -27,16 +30,9 @@ public:
     // finishes it. An instruction that cannot be carried out throws HalcyraException.
     enum class Start { AfterLastResult, Afresh }; // Afresh also drops the results
     void prepareDive(const NN<DiveParameters>& dive, Start start);
-    // Throws HalcyraException when the model doesn't allow the prepared dive, or when the dive before it was
-    // not computed: nobody knows what that one has left in the tissues.
-    void checkPreparedDive() const;
     void runInstruction(double depth, double duration, const PN<GasBlend>& gas, uint32_t index);
     // The dive in progress, or finished last; null after reset.
     PN<ComputedDive> getComputedDive() const { return computedDive_; }
-    // Throws UnexpectedNullException before the first dive.
-    NN<GasManager> getGasManager() const { return gasManager_; }
-    void addComputedDive(const PN<ComputedDive>& dive) { computedDives_->addObject(dive); }
-    void reset(); // drops the results and the dive in progress
 
     // The ascent that a diver has ahead now.
     struct CurrentDeco {
@@ -65,6 +61,10 @@ private:
     };
 
     // Instructions and phases: SaturationComputer.cpp
+    void reset(); // drops the results and the dive in progress
+    // Throws HalcyraException when the model doesn't allow the prepared dive, or when the dive before it was
+    // not computed: nobody knows what that one has left in the tissues.
+    void checkPreparedDive() const;
     void runInstructions();
     void runPlannedInstruction(const DiveInstruction& instruction, uint32_t index);
     void bailOut();

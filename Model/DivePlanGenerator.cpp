@@ -137,19 +137,24 @@ void DivePlanGenerator::computeBailoutPlan() {
     addPlan(Role::Bailout, plan, label);
 }
 
-// Of the dives that leave the loop at the end of each level, the one that needs the most gas.
+// The loop may fail at the end of each level. Worst is to have no way out, then to lack gas; of equally bad
+// exits the one that needs the most counts.
 PN<ComputedDive> DivePlanGenerator::worstExit(SaturationComputer& computer) const {
+    const auto badnessOf = [this](const ComputedDive& exit) {
+        const bool lacksGas = std::ranges::any_of(exit.getIssues(), [](const DiveIssue& issue) {
+            return issue.code == IssueCode::BailoutInsufficient;
+        });
+        const bool lacksCylinder = static_cast<bool>(blockingIssueOf(exit, Role::Bailout));
+        return std::tuple(!exit.isComputed(), lacksGas, lacksCylinder,
+                          exit.getRequiredVolumeForGases(dive_->getGasBlendsAvailable()));
+    };
     PN<ComputedDive> worst;
-    double mostGas = 0;
     for (uint32_t count = BaseArray::count(dive_->getLevels()); count > 0; --count) {
         const NN<DiveParameters> dive = diveUpToLevel(count);
         dive->setDiveMode(DiveMode::Bailout);
         const NN<ComputedDive> exit = compute(computer, dive);
-        const double gas = exit->getRequiredVolumeForGases(dive_->getGasBlendsAvailable());
-        if (worst && gas < mostGas)
-            continue;
-        worst = exit;
-        mostGas = gas;
+        if (!worst || badnessOf(*exit) >= badnessOf(*worst))
+            worst = exit;
     }
     return worst;
 }
@@ -193,6 +198,15 @@ NN<BaseDictionary> DivePlanGenerator::getResultDictionary() const {
 
 // The longest bottom time
 
+namespace {
+bool isBreathed(const ComputedDive& plan, const PN<BaseString>& gas, BreathingMode mode) {
+    for (const auto& phase : Phases::items(plan.getPhases()))
+        if (phase->getMode() == mode && BaseObject::isEqualObjects(phase->getGasBlend()->getName(), gas))
+            return true;
+    return false;
+}
+} // namespace
+
 // What keeps a plan from being dived, by the first of its issues that does so. Most of them count for the
 // plan itself only, not for its variants.
 PN<BaseDictionary> DivePlanGenerator::blockingIssueOf(const ComputedDive& plan, Role role) {
@@ -201,11 +215,18 @@ PN<BaseDictionary> DivePlanGenerator::blockingIssueOf(const ComputedDive& plan, 
     };
     if (!plan.isComputed() && role == Role::Plan)
         return blocks("NONE");
+    if (!plan.isComputed() && role == Role::Bailout && plan.getGasPlanning())
+        return blocks("BAILOUT");
     for (const DiveIssue& issue : plan.getIssues()) {
-        if (issue.code == IssueCode::BailoutInsufficient)
+        // What feeds the loop may be missing: many divers list the cylinders to bail out with alone.
+        const bool isMissing = issue.code == IssueCode::GasNotCarried && role != Role::Variant;
+        if (issue.code == IssueCode::BailoutInsufficient ||
+            (isMissing && isBreathed(plan, issue.gas, BreathingMode::Bailout)))
             return blocks("BAILOUT", issue.gas);
         if (role != Role::Plan)
             continue;
+        if (isMissing && isBreathed(plan, issue.gas, BreathingMode::OpenCircuit))
+            return blocks("GAS", issue.gas);
         switch (issue.code) {
         case IssueCode::GasInsufficient:
             return blocks("GAS", issue.gas);

@@ -203,6 +203,90 @@ TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     }
 }
 
+namespace {
+// The plans with what is wrong with their gas: "CCR; Bailout: BAILOUT_INSUFFICIENT AIR".
+std::string gasIssuesOf(const DivePlanGenerator& generator) {
+    using enum IssueCode;
+    constexpr IssueCode codes[] = {GasNotCarried, GasInsufficient, BailoutInsufficient, BelowRockBottom};
+    std::string text;
+    for (const auto& plan : ComputedDives::items(generator.getPlans())) {
+        text += (text.empty() ? "" : "; ") + std::string(plan->getIdentifier()->text());
+        for (const DiveIssue& issue : plan->getIssues())
+            if (issue.isRefusal())
+                text += ": " + std::string(issue.reason->text());
+            else if (std::ranges::find(codes, issue.code) != std::end(codes))
+                text += ": " + std::string(nameOf(issue.code)->text()) + " " + std::string(issue.gas->text());
+    }
+    return text;
+}
+
+} // namespace
+
+// A plan that says "enough" means enough, also for the longest bottom time.
+TEST(GasPlanningTest, missesEveryGasThatIsMissing) {
+    BaseAutoreleasePool pool;
+    constexpr auto loop = DiveMode::ClosedCircuitRebreather;
+    const struct {
+        const char* why;
+        PlannedDive dive;
+        const char* issues;
+        const char* longest;
+    } rows[] = {
+        {"the cylinder holds another gas",
+         {.levels = {{30, 20}}, .gases = {"EAN 32"}, .cylinders = {{"EAN 30", 12}}},
+         "NORMAL: GAS_NOT_CARRIED Nitrox 32",
+         R"({"bottom_time":0,"depth":30,"limited_by":{"gas":"Nitrox 32","kind":"GAS"}})"},
+        {"nobody carries the gas to decompress with",
+         {.levels = {{45, 20}}, .gases = {"Air", "EAN 50"}, .cylinders = {{"Air", 80}}},
+         "NORMAL: GAS_NOT_CARRIED Nitrox 50; (-) Nitrox 50",
+         R"({"bottom_time":0,"depth":45,"limited_by":{"gas":"Nitrox 50","kind":"GAS"}})"},
+        {"a reserve of 10 per cent, typed as 10, leaves nothing",
+         {.levels = {{30, 20}}, .cylinders = {{"Air", 11, "BOTTOM", "PERCENT", 10}}},
+         "NORMAL: GAS_INSUFFICIENT AIR",
+         R"({"bottom_time":0,"depth":30,"limited_by":{"gas":"AIR","kind":"GAS"}})"},
+        {"a way out of the last level, and none of the first",
+         {.levels = {{60, 20}, {6, 10}}, .gases = {"Oxygen"}, .mode = loop, .diluent = "Trimix 18/45"},
+         "CCR; Bailout: NO_SUITABLE_GAS",
+         R"({"bottom_time":51,"depth":60,"limited_by":{"kind":"CNS"}})"}, // nobody asked for the gas
+        {"a gas that is deadly near the surface",
+         {.levels = {{80, 10}}, .gases = {"Trimix 10/70"}, .mode = loop, .cylinders = {{"Trimix 10/70", 80}}},
+         "CCR: GAS_NOT_CARRIED OXYGEN; Bailout: NO_SUITABLE_GAS",
+         R"({"bottom_time":0,"depth":80,"limited_by":{"kind":"BAILOUT"}})"},
+        {"the exit that takes less gas in all lacks one",
+         {.levels = {{60, 10}, {30, 90}},
+          .gases = {"Trimix 18/45", "EAN 50"},
+          .mode = loop,
+          .cylinders = {{"Trimix 18/45", 5, "BAILOUT"}, {"EAN 50", 40, "BAILOUT"}}},
+         "CCR: GAS_NOT_CARRIED OXYGEN; "
+         "Bailout: BAILOUT_INSUFFICIENT Trimix 18/45: GAS_NOT_CARRIED OXYGEN",
+         R"({"bottom_time":7,"depth":60,"limited_by":{"gas":"Trimix 18/45","kind":"BAILOUT"}})"},
+        {"what feeds the loop can't be breathed off it",
+         {.levels = {{40, 20}},
+          .gases = {"Air", "Oxygen"},
+          .mode = loop,
+          .cylinders = {{"Air", 80, "DILUENT"}, {"Oxygen", 80, "OXYGEN"}}},
+         "CCR; Bailout: BAILOUT_INSUFFICIENT AIR: BAILOUT_INSUFFICIENT OXYGEN",
+         R"({"bottom_time":0,"depth":40,"limited_by":{"gas":"AIR","kind":"BAILOUT"}})"},
+        {"enough for the loop and off it",
+         {.levels = {{40, 20}},
+          .gases = {"Air", "Oxygen"},
+          .mode = loop,
+          .cylinders = {{"Air", 3, "DILUENT"},
+                        {"Oxygen", 3, "OXYGEN"},
+                        {"Air", 80, "BAILOUT"},
+                        {"Oxygen", 80, "BAILOUT"}}},
+         "CCR; Bailout",
+         R"({"bottom_time":91,"depth":40,"limited_by":{"kind":"CNS"}})"},
+    };
+    for (const auto& [why, planned, issues, longest] : rows) {
+        const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+        const NN<DiveParameters> dive = diveParameters(planned);
+        EXPECT_EQ(gasIssuesOf(*makeObject<DivePlanGenerator>(parameters, dive)), issues) << why;
+        const double depth = planned.levels[0].depth;
+        EXPECT_EQ(json(DivePlanGenerator::computeMaxBottomTime(parameters, dive, depth)), longest) << why;
+    }
+}
+
 TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

@@ -7,6 +7,7 @@
 namespace {
 // What is less than this apart counts as equal.
 constexpr double volumeTolerance = 1e-6;
+constexpr double pressureTolerance = 1;
 
 std::string_view gasName(const GasBlend& gas) {
     return gas.getName()->text();
@@ -75,8 +76,9 @@ struct CylinderUse {
     // A real gas shows no more than the fill pressure for a rock bottom that the cylinder can't hold, so the
     // volumes count too.
     bool isBelowRockBottom(const GasPlanningSettings& settings) const {
-        return rockBottom > 0 && (rockBottom > cylinder.getFullGasVolume(settings.gasLaw) ||
-                                  rockBottomPressure(settings) > ascentStartPressure(settings));
+        return rockBottom > 0 &&
+               (rockBottom > cylinder.getFullGasVolume(settings.gasLaw) ||
+                rockBottomPressure(settings) > ascentStartPressure(settings) + pressureTolerance);
     }
     double turnPressure(const GasPlanningSettings& settings) const;
     NN<BaseDictionary> describe(const GasPlanningSettings& settings) const;
@@ -115,13 +117,29 @@ NN<BaseDictionary> CylinderUse::describe(const GasPlanningSettings& settings) co
     });
 }
 
-// The cylinders of one gas, which share all that the dive needs of it by what they hold.
+// Who takes gas from a cylinder. On a dive with a loop, what feeds that is no gas to leave it with.
+enum class Consumer : uint8_t { Anybody, Loop, Diver };
+
+bool feeds(const Cylinder& cylinder, Consumer consumer) {
+    const bool isForLoop = cylinder.getRole() == CylinderRole::Diluent ||
+                           (cylinder.getRole() == CylinderRole::Oxygen &&
+                            cylinder.getGasBlend()->isEqual(*makeObject<GasBlend>(1.0, 0.0)));
+    return consumer == Consumer::Anybody || isForLoop == (consumer == Consumer::Loop);
+}
+
+bool isOf(const Phase& phase, Consumer consumer) {
+    const bool isOnLoop = phase.getMode() == BreathingMode::ClosedCircuit;
+    return consumer == Consumer::Anybody || isOnLoop == (consumer == Consumer::Loop);
+}
+
+// The cylinders of one gas, which share all that is taken of it by what they hold.
 class GasSupply {
 public:
-    GasSupply(const NN<Cylinders>& cylinders, const NN<GasBlend>& gas, const GasPlanningSettings& settings)
+    GasSupply(const NN<Cylinders>& cylinders, const NN<GasBlend>& gas, Consumer consumer,
+              const GasPlanningSettings& settings)
         : settings_(settings) {
         for (const auto& cylinder : Cylinders::items(cylinders)) {
-            if (!BaseObject::isEqualObjects(cylinder->getGasBlend(), gas))
+            if (!BaseObject::isEqualObjects(cylinder->getGasBlend(), gas) || !feeds(*cylinder, consumer))
                 continue;
             uses_.push_back({*cylinder});
             held_ += cylinder->getFullGasVolume(settings.gasLaw);
@@ -146,12 +164,98 @@ private:
     double held_ = 0;
     double usable_ = 0;
 };
+
+// The planning of one dive, gas by gas.
+class GasPlanner {
+public:
+    GasPlanner(ComputedDive& dive, const NN<Cylinders>& cylinders, const GasVolumes& rockBottom,
+               const GasPlanningSettings& settings)
+        : dive_(dive), cylinders_(cylinders), rockBottom_(rockBottom), settings_(settings),
+          phases_(phasesOf(dive)), ascent_(findAscent(phases_)) {}
+
+    void plan(const NN<GasBlend>& gas) {
+        const bool hasLoop = hasPhaseIn(BreathingMode::ClosedCircuit);
+        if (hasLoop && !GasSupply(cylinders_, gas, Consumer::Loop, settings_).isEmpty()) {
+            plan(gas, Consumer::Loop);
+            plan(gas, Consumer::Diver);
+        } else {
+            plan(gas, Consumer::Anybody);
+        }
+    }
+    // The cylinders that the dive leaves untouched.
+    void addOthers() {
+        for (const auto& cylinder : Cylinders::items(cylinders_))
+            if (!isRequired(dive_, cylinder->getGasBlend()))
+                cylinderEntries_->addObject(CylinderUse{*cylinder}.describe(settings_));
+    }
+    NN<BaseDictionary> result() const {
+        return BaseDictionary::dictionaryWithKeysAndValues(
+            {{"cylinders", cylinderEntries_}, {"rock_bottom", rockBottomEntries_}});
+    }
+
+private:
+    void plan(const NN<GasBlend>& gas, Consumer consumer);
+    bool hasPhaseIn(BreathingMode mode) const {
+        return std::ranges::any_of(phases_, [=](const Phase* phase) { return phase->getMode() == mode; });
+    }
+
+    ComputedDive& dive_;
+    const NN<Cylinders>& cylinders_;
+    const GasVolumes& rockBottom_;
+    const GasPlanningSettings& settings_;
+    const std::vector<Phase*> phases_;
+    const PhaseIterator ascent_;
+    const Owned<BaseArray> cylinderEntries_ = makeObject<BaseArray>();
+    const Owned<BaseArray> rockBottomEntries_ = makeObject<BaseArray>();
+};
+
+void GasPlanner::plan(const NN<GasBlend>& gas, Consumer consumer) {
+    double needed = 0, usedBeforeAscent = 0;
+    for (auto phase = phases_.begin(); phase != phases_.end(); ++phase) {
+        if (!isOf(**phase, consumer) || !(*phase)->getConsumedGas()->isEqual(*gas))
+            continue;
+        needed += (*phase)->getGasVolume();
+        usedBeforeAscent += phase < ascent_ ? (*phase)->getGasVolume() : 0;
+    }
+    GasSupply supply(cylinders_, gas, consumer, settings_);
+    if (supply.isEmpty() && consumer == Consumer::Anybody)
+        return dive_.addIssue(
+            {.severity = ValidationSeverity::Info, .code = IssueCode::GasNotCarried, .gas = gas->getName()});
+
+    const bool isShared = needed > 0 && consumer != Consumer::Loop; // with a diver in trouble
+    const double rockBottom = isShared ? volumeOf(rockBottom_, *gas) : 0;
+    supply.share(needed, usedBeforeAscent, rockBottom);
+    double missedRockBottomPressure = 0;
+    for (const CylinderUse& use : supply.uses()) {
+        cylinderEntries_->addObject(use.describe(settings_));
+        if (use.isBelowRockBottom(settings_))
+            missedRockBottomPressure = use.rockBottomPressure(settings_);
+    }
+    if (rockBottom > 0)
+        rockBottomEntries_->addObject(
+            BaseDictionary::dictionaryWithKeysAndValues({{"gas", gas->getName()}, {"volume", rockBottom}}));
+
+    const bool isBailout = consumer != Consumer::Loop && hasPhaseIn(BreathingMode::Bailout);
+    if (needed > supply.usable() + volumeTolerance)
+        dive_.addIssue({.severity = ValidationSeverity::Error,
+                        .code = isBailout ? IssueCode::BailoutInsufficient : IssueCode::GasInsufficient,
+                        .gas = gas->getName(),
+                        .value = BaseString::stringWithFormat(
+                            "(-%S)", CompositeUnit::volume(0)->formatValue(needed - supply.usable()))});
+    else if (missedRockBottomPressure > 0)
+        dive_.addIssue(
+            {.severity = ValidationSeverity::Warning,
+             .code = IssueCode::BelowRockBottom,
+             .gas = gas->getName(),
+             .value = BaseString::stringWithFormat(
+                 "(%S)", CompositeUnit::cylinderPressure(0)->formatValue(missedRockBottomPressure))});
+}
 } // namespace
 
 GasPlanningSettings::GasPlanningSettings(const ComputationParameters& parameters, const DiveParameters& dive)
     : consumptionRate(parameters.getSurfaceAirConsumption().work),
       emergencyFactor(parameters.getSurfaceAirConsumption().emergencyFactor),
-      problemSolvingTime(parameters.getGasPlanningOptions().problemSolvingTime),
+      problemSolvingTime(std::max(0.0, parameters.getGasPlanningOptions().problemSolvingTime)),
       gasLaw(parameters.getGasPlanningOptions().usesRealGas ? Cylinder::GasLaw::Real
                                                             : Cylinder::GasLaw::Ideal),
       returnsSameWay(parameters.getGasPlanningOptions().returnsSameWay), unitsMode(parameters.getUnitsMode()),
@@ -193,59 +297,9 @@ void accumulateRockBottom(const ComputedDive& dive, const GasPlanningSettings& s
 NN<BaseDictionary> computeGasPlanning(ComputedDive& dive, const NN<Cylinders>& cylinders,
                                       const GasVolumes& rockBottom, const GasPlanningSettings& settings) {
     const UnitsModeScope unitsModeOfMessages(settings.unitsMode);
-    const std::vector<Phase*> phases = phasesOf(dive);
-    const bool isBailout = std::ranges::any_of(
-        phases, [](const Phase* phase) { return phase->getMode() == BreathingMode::Bailout; });
-    GasVolumes usedBeforeAscent;
-    const PhaseIterator ascent = findAscent(phases);
-    for (auto phase = phases.begin(); phase != ascent; ++phase)
-        usedBeforeAscent[std::string(gasName(*(*phase)->getGasBlend()))] += (*phase)->getGasVolume();
-
-    const auto cylinderEntries = makeObject<BaseArray>();
-    const auto rockBottomEntries = makeObject<BaseArray>();
-    for (const auto& required : RequiredGasVolumes::items(dive.getGasRequired())) {
-        const NN<GasBlend>& gas = required->getGasBlend();
-        const double needed = required->getVolume();
-        if (needed <= 0)
-            continue;
-        GasSupply supply(cylinders, gas, settings);
-        if (supply.isEmpty()) {
-            dive.addIssue({.severity = ValidationSeverity::Info,
-                           .code = IssueCode::GasNotCarried,
-                           .gas = gas->getName()});
-            continue;
-        }
-        const double gasRockBottom = volumeOf(rockBottom, *gas);
-        supply.share(needed, volumeOf(usedBeforeAscent, *gas), gasRockBottom);
-        double missedRockBottomPressure = 0;
-        for (const CylinderUse& use : supply.uses()) {
-            cylinderEntries->addObject(use.describe(settings));
-            if (use.isBelowRockBottom(settings))
-                missedRockBottomPressure = use.rockBottomPressure(settings);
-        }
-        if (gasRockBottom > 0)
-            rockBottomEntries->addObject(BaseDictionary::dictionaryWithKeysAndValues(
-                {{"gas", gas->getName()}, {"volume", gasRockBottom}}));
-
-        if (needed > supply.usable() + volumeTolerance)
-            dive.addIssue({.severity = ValidationSeverity::Error,
-                           .code = isBailout ? IssueCode::BailoutInsufficient : IssueCode::GasInsufficient,
-                           .gas = gas->getName(),
-                           .value = BaseString::stringWithFormat(
-                               "(-%S)", CompositeUnit::volume(0)->formatValue(needed - supply.usable()))});
-        else if (missedRockBottomPressure > 0)
-            dive.addIssue(
-                {.severity = ValidationSeverity::Warning,
-                 .code = IssueCode::BelowRockBottom,
-                 .gas = gas->getName(),
-                 .value = BaseString::stringWithFormat(
-                     "(%S)", CompositeUnit::cylinderPressure(0)->formatValue(missedRockBottomPressure))});
-    }
-    // The cylinders that the dive leaves untouched.
-    for (const auto& cylinder : Cylinders::items(cylinders)) {
-        if (!isRequired(dive, cylinder->getGasBlend()))
-            cylinderEntries->addObject(CylinderUse{*cylinder}.describe(settings));
-    }
-    return BaseDictionary::dictionaryWithKeysAndValues(
-        {{"cylinders", cylinderEntries}, {"rock_bottom", rockBottomEntries}});
+    GasPlanner planner(dive, cylinders, rockBottom, settings);
+    for (const auto& required : RequiredGasVolumes::items(dive.getGasRequired()))
+        planner.plan(required->getGasBlend());
+    planner.addOthers();
+    return planner.result();
 }

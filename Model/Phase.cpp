@@ -8,6 +8,12 @@ constexpr double minutesPerSecond = 1 / 60.0;
 
 Phase::Phase(const Segment& segment) : segment_(segment) {}
 
+NN<GasBlend> Phase::getConsumedGas() const {
+    if (segment_.mode == BreathingMode::ClosedCircuit)
+        return makeObject<GasBlend>(1.0, 0.0);
+    return getGasBlend();
+}
+
 double Phase::getMaxPPO2() const {
     return segment_.mode == BreathingMode::ClosedCircuit && setPoint_ > segment_.maximumPPO2
                ? setPoint_

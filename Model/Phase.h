@@ -38,6 +38,7 @@ public:
         return gasAndVolume_->getGasBlend();
     } // the diluent on closed circuit
     double getGasVolume() const { return gasAndVolume_->getVolume(); }
+    NN<GasBlend> getConsumedGas() const; // what that volume is of: oxygen on closed circuit
     bool hasGasSwitch() const { return hasGasSwitch_; }
     double getMinPPO2() const; // of the gas itself, also on the loop
     double getMaxPPO2() const; // at least the setpoint on closed circuit

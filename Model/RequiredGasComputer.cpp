@@ -4,16 +4,14 @@ NN<RequiredGasVolumes> RequiredGasComputer::computeRequiredGas(const NN<Phases>&
                                                                WaterType water) const {
     const auto consumption = parameters_->getSurfaceAirConsumption();
     const auto bailout = parameters_->getBailoutSurfaceAirConsumption();
-    const NN<GasBlend> oxygen = makeObject<GasBlend>(1.0, 0.0);
     const auto volumes = makeObject<BaseTypedDictionary<RequiredGasVolume>>(); // by the name of the gas
 
     for (const auto& phase : Phases::items(phases)) {
         BaseAutoreleasePool pool;
         const bool isStop =
             phase->getType() == PhaseType::DecoStop || phase->getType() == PhaseType::SafetyStop;
-        const bool isClosedCircuit = phase->getMode() == BreathingMode::ClosedCircuit;
         double volume;
-        if (isClosedCircuit)
+        if (phase->getMode() == BreathingMode::ClosedCircuit)
             volume = phase->getDuration() * parameters_->getO2MetabolicRate();
         else if (phase->getMode() == BreathingMode::Bailout)
             volume = phase->getGasVolumeAtRate(isStop ? bailout.deco : bailout.work, water);
@@ -21,7 +19,7 @@ NN<RequiredGasVolumes> RequiredGasComputer::computeRequiredGas(const NN<Phases>&
             volume = phase->getGasVolumeAtRate(isStop ? consumption.deco : consumption.work, water);
         phase->setGasVolume(volume);
 
-        const NN<GasBlend>& gas = isClosedCircuit ? oxygen : phase->getGasBlend();
+        const NN<GasBlend> gas = phase->getConsumedGas();
         const PN<BaseObject> entry = volumes->objectForKeyOrInsert(
             gas->getName(), [&] { return PN<BaseObject>(makeObject<RequiredGasVolume>(gas)); });
         static_cast<RequiredGasVolume&>(*entry).addVolume(volume);

@@ -1,8 +1,10 @@
 #include "Model/BuhlmannBodyTest.h"
+#include "Model/DivePlanGenerator.h"
 #include "Model/PlannedDiveTest.h"
 
 #include <gtest/gtest.h>
 
+#include <map>
 #include <memory>
 #include <numbers>
 #include <random>
@@ -399,5 +401,127 @@ TEST(ScheduleSweep, plansThatAreAnsweredCanBeDivedWhateverTheSettings) {
         const RandomPlan plan(seed);
         const std::string faults = faultsOf(plan.dives, plan.settings, MayRefuse::Yes);
         EXPECT_TRUE(faults.empty()) << seed << faults;
+    }
+}
+
+// Gas: what is called enough is enough.
+
+namespace {
+// One to three levels, on open circuit or on the loop, with cylinders that may be missing, too small, or of
+// no use off the loop.
+PlannedDive diveWithCylinders(uint32_t seed) {
+    std::mt19937 random(seed);
+    const auto pick = [&](uint32_t count) { return static_cast<uint32_t>(random() % count); };
+    const Equipment& equipment = equipments[pick(11)];
+    PlannedDive dive{.gases = equipment.gases};
+    dive.mode = pick(3) ? DiveMode::ClosedCircuitRebreather : DiveMode::OpenCircuit;
+    double depth = equipment.deepest;
+    for (uint32_t count = 1 + pick(3); count > 0; --count) {
+        depth *= 0.3 + 0.1 * pick(8);
+        dive.levels.push_back({std::max(6.0, std::round(depth)), 8.0 + pick(30)});
+    }
+    constexpr const char* roles[] = {"BAILOUT", "BAILOUT", "STAGE", "DILUENT"};
+    for (const char* gas : dive.gases)
+        if (pick(12))
+            dive.cylinders.push_back({gas, 5.0 + pick(60), roles[pick(4)], pick(2) ? "PRESSURE" : "THIRDS"});
+    if (dive.mode == DiveMode::ClosedCircuitRebreather)
+        dive.cylinders.push_back({"Oxygen", 3, "OXYGEN"});
+    return dive;
+}
+
+// Whether the diver gets to the surface on the gas that he has with him, by a plain sum over the phases.
+bool hasEnoughGas(const ComputedDive& dive, const DiveParameters& planned,
+                  const ComputationParameters& settings) {
+    const auto normal = settings.getSurfaceAirConsumption();
+    const auto bailout = settings.getBailoutSurfaceAirConsumption();
+    std::map<std::string_view, double> left;
+    for (const auto& cylinder : Cylinders::items(planned.getCylinders())) {
+        const bool isForLoop =
+            cylinder->getRole() == CylinderRole::Diluent || cylinder->getRole() == CylinderRole::Oxygen;
+        if (!isForLoop || planned.getDiveMode() == DiveMode::OpenCircuit)
+            left[cylinder->getGasBlend()->getName()->text()] +=
+                cylinder->getUsableGasVolume(Cylinder::GasLaw::Real);
+    }
+    for (const auto& phase : Phases::items(dive.getPhases())) {
+        const bool isStop = phase->getType() == PhaseType::DecoStop;
+        double rate = isStop ? normal.deco : normal.work;
+        if (phase->getMode() == BreathingMode::Bailout)
+            rate = isStop ? bailout.deco : bailout.work;
+        else if (phase->getMode() == BreathingMode::ClosedCircuit)
+            continue;
+        const double depth = (phase->getStartDepth() + phase->getEndDepth()) / 2;
+        left[phase->getGasBlend()->getName()->text()] -=
+            phase->getDuration() * rate * (1 + 1030 * 9.81 * depth / atmosphere);
+    }
+    return dive.isComputed() &&
+           std::ranges::none_of(left, [](const auto& gas) { return gas.second < -0.001; });
+}
+
+bool hasIssueOf(const ComputedDive& plan, const std::set<IssueCode>& codes) {
+    return std::ranges::any_of(plan.getIssues(),
+                               [&](const DiveIssue& issue) { return codes.contains(issue.code); });
+}
+
+// Whether a dive with that time at its greatest depth is stopped by what limits the bottom time.
+bool isLimited(const NN<ComputationParameters>& settings, const NN<DiveParameters>& dive, int minutes,
+               std::string_view kind) {
+    using enum IssueCode;
+    const std::map<std::string_view, std::set<IssueCode>> codes = {
+        {"NONE", {Instruction, Model}},
+        {"GAS", {GasInsufficient}},
+        {"ROCK_BOTTOM", {BelowRockBottom}},
+        {"CNS", {CNSThisDiveCritical, CNSAllDivesCritical}},
+        {"OTU", {OTUThisDiveCritical, OTUAllDivesCritical}},
+        {"BAILOUT", {BailoutInsufficient, Instruction}},
+    };
+    dive->getDeepestInstruction()->setDuration(minutes * 60);
+    const auto generator = makeObject<DivePlanGenerator>(settings, dive);
+    const PN<ComputedDive> plan = kind == "BAILOUT" ? ComputedDives::lastObject(generator->getPlans())
+                                                    : ComputedDives::objectAtIndex(generator->getPlans(), 0);
+    return hasIssueOf(*plan, codes.at(kind));
+}
+} // namespace
+
+TEST(ScheduleSweep, aPlanIsCalledShortOfGasWhenAnExitIs) {
+    const NN<ComputationParameters> settings = computationParameters(0.3, 0.85);
+    for (uint32_t seed = 0; seed < 150; ++seed) {
+        BaseAutoreleasePool pool;
+        const PlannedDive planned = diveWithCylinders(seed);
+        const auto generator = makeObject<DivePlanGenerator>(settings, diveParameters(planned));
+        const bool isOnLoop = planned.mode == DiveMode::ClosedCircuitRebreather;
+        PlannedDive exit = planned;
+        bool isEnough = true;
+        for (; !exit.levels.empty(); exit.levels.pop_back()) { // the loop may fail at the end of each level
+            exit.mode = isOnLoop ? DiveMode::Bailout : DiveMode::OpenCircuit;
+            const NN<DiveParameters> dive = diveParameters(exit);
+            const auto computer = makeObject<SaturationComputer>(settings);
+            isEnough &= hasEnoughGas(*computer->computeDive(dive), *dive, *settings);
+            if (!isOnLoop)
+                break;
+        }
+        const PN<ComputedDive> shown = isOnLoop ? ComputedDives::lastObject(generator->getPlans())
+                                                : ComputedDives::objectAtIndex(generator->getPlans(), 0);
+        using enum IssueCode;
+        EXPECT_EQ(hasIssueOf(*shown, {GasNotCarried, GasInsufficient, BailoutInsufficient, Instruction}),
+                  !isEnough)
+            << seed;
+    }
+}
+
+TEST(ScheduleSweep, theLongestBottomTimeIsFreeOfWhatLimitsIt) {
+    const NN<ComputationParameters> settings = computationParameters(0.3, 0.85);
+    for (uint32_t seed = 0; seed < 40; ++seed) {
+        BaseAutoreleasePool pool;
+        const PlannedDive planned = diveWithCylinders(seed);
+        const NN<DiveParameters> dive = diveParameters(planned);
+        const NN<BaseDictionary> longest = DivePlanGenerator::computeMaxBottomTime(
+            settings, dive, dive->getDeepestInstruction()->getDepth());
+        const int minutes = BaseDictionary::intForKey(longest, "bottom_time");
+        const PN<BaseString> kind =
+            BaseDictionary::stringForKey(BaseDictionary::dictionaryForKey(longest, "limited_by"), "kind");
+        if (minutes == 0 || minutes == 180)
+            continue;
+        EXPECT_FALSE(isLimited(settings, dive, minutes, kind->text())) << seed;
+        EXPECT_TRUE(isLimited(settings, dive, minutes + 1, kind->text())) << seed;
     }
 }

@@ -8,6 +8,25 @@
 
 namespace {
 constexpr double deepest = 300; // m; a broken sensor or an imported dive may claim any depth
+
+// Each compartment gets the more heavily loaded of the two.
+void keepHigherLoadings(const NN<Tissues>& tissues, const NN<Tissues>& others) {
+    uint32_t index = 0;
+    for (const auto& tissue : Tissues::items(tissues)) {
+        const NN<TissueGroup> other = Tissues::objectAtIndex(others, index++).nonNull();
+        if (other->getN2Loading() + other->getHeLoading() > tissue->getN2Loading() + tissue->getHeLoading()) {
+            tissue->setN2Loading(other->getN2Loading());
+            tissue->setHeLoading(other->getHeLoading());
+        }
+    }
+}
+
+// Of what may have been breathed: the richer one, unless nobody could have breathed it there.
+double likelyPPO2(double ppO2, double other) {
+    constexpr double highest = 1.6;
+    const auto [lower, higher] = std::minmax(ppO2, other);
+    return higher > highest ? lower : higher;
+}
 } // namespace
 
 CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
@@ -70,15 +89,16 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
                             Stops stops) {
     if (!(time > lastSampleTime_) || std::isnan(depth))
         return;
-    const NN<GasBlend>& gas = currentGas_;
     loadTissues(depth, ambientPressure, time);
+    lastBreath_ = breath();
+    isBreathInDoubt_ = isTimeInDoubt_ = false;
     if (stops == Stops::Compute)
         computeStops();
     updateCeiling();
     if (keptSamples_ == KeptSamples::Latest)
         samples_->removeAllObjects();
     samples_->addObjectByMove(
-        makeObject<DiveSample>(DiveSample::Reading{.gasName = gas->getName(),
+        makeObject<DiveSample>(DiveSample::Reading{.gasName = currentGas_->getName(),
                                                    .time = time,
                                                    .ambientPressure = ambientPressure_,
                                                    .depth = depth_,
@@ -88,30 +108,37 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
 }
 
 void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
-    constexpr double longestGap = 60, shallowest = 0.9;              // s, m
+    constexpr double longestGap = 60, surface = 0.9;                 // s, m
+    constexpr double longestTrusted = 3600;                          // s
+    constexpr double longest = 20 * 60;                              // s, for the stay and for the way up
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
     constexpr double instant = 0.001;                                // s
     constexpr double slack = 1.1; // readings of who keeps to these speeds are never exact
     const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
     if (!(ambientPressure_ > 0))
         return;
+    isBreathInDoubt_ = gap > longestGap && isOtherBreath();
+    isTimeInDoubt_ = gap > longestTrusted && depth >= surface;
     const bool isHigher = change < 0;
     double way = isHigher ? -change / ascent : change / fastestDescent;
     if (way > slack * gap) // it may be the sensor that has jumped
         way = instant;
-    else if (!(gap > longestGap && depth >= shallowest))
+    else if (!(gap > longestGap))
         return;
-    const double end = isHigher ? time - way : lastSampleTime_ + way;
-    if (!(end > lastSampleTime_ && end < time)) // also when the way is so short that it takes no time
-        return;
-    if (isHigher)
-        loadTissues(depth_, ambientPressure_, end);
-    else
-        loadTissues(depth, ambientPressure, end);
+    const auto loadUntil = [&](double end, double toDepth, double toPressure) {
+        if (end > lastSampleTime_ && end < time) // else the way is so short that it takes no time
+            loadTissues(toDepth, toPressure, end);
+    };
+    if (!isHigher)
+        return loadUntil(lastSampleTime_ + way, depth, ambientPressure);
+    const bool isOut = depth < surface;
+    const double stayEnd = isOut ? std::min(time - way, lastSampleTime_ + longest) : time - way;
+    loadUntil(stayEnd, depth_, ambientPressure_);
+    if (isOut)
+        loadUntil(stayEnd + longest, depth, ambientPressure);
 }
 
 void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {
-    const NN<GasBlend>& gas = currentGas_;
     const double duration = time - lastSampleTime_;
     if (depth > deepest) {
         depth = deepest;
@@ -119,22 +146,40 @@ void CurrentDive::loadTissues(double depth, double ambientPressure, double time)
     }
     // Before the first sample the diver counts as having been where it was taken.
     const bool isFirst = !(ambientPressure_ > 0);
-    TissueGroup::loadAllTissuesOnTheWay(tissues_,
-                                        {.ambientPressure = isFirst ? ambientPressure : ambientPressure_,
-                                         .nitrogenFraction = gas->getNitrogenFraction(),
-                                         .heliumFraction = gas->getHeliumFraction(),
-                                         .duration = duration,
-                                         .rate = isFirst ? 0 : (depth - depth_) / duration,
-                                         .setPoint = setPointOnLoop()},
-                                        ambientPressure, depth - depth_,
-                                        computationParameters_->isHeliumPenaltyDisabled());
+    const auto load = [&](const NN<Tissues>& tissues, const Breath& breath) {
+        TissueGroup::loadAllTissuesOnTheWay(tissues,
+                                            {.ambientPressure = isFirst ? ambientPressure : ambientPressure_,
+                                             .nitrogenFraction = breath.gas->getNitrogenFraction(),
+                                             .heliumFraction = breath.gas->getHeliumFraction(),
+                                             .duration = duration,
+                                             .rate = isFirst ? 0 : (depth - depth_) / duration,
+                                             .setPoint = breath.setPoint},
+                                            ambientPressure, depth - depth_,
+                                            computationParameters_->isHeliumPenaltyDisabled());
+    };
+    const Owned<Tissues> before = isBreathInDoubt_ || isTimeInDoubt_ ? copyOf(*tissues_) : nullptr;
+    load(tissues_, breath());
+    if (isTimeInDoubt_)
+        keepHigherLoadings(tissues_, before);
+    if (isBreathInDoubt_) {
+        load(before, lastBreath_);
+        keepHigherLoadings(tissues_, before);
+    }
     depth_ = depth;
     maxDepth_ = std::max(maxDepth_, depth);
     ambientPressure_ = ambientPressure;
     lastSampleTime_ = time;
     duration_ = time - start_;
     updateOxygenAndGradient();
-    cnsEnd_ += OxygenExposureComputer::cnsForExposure(ppO2_, duration);
+    cnsEnd_ += OxygenExposureComputer::cnsForExposure(
+        isBreathInDoubt_ ? likelyPPO2(ppO2_, ppO2Of(lastBreath_)) : ppO2_, duration);
+}
+
+bool CurrentDive::isOtherBreath() const {
+    const PN<GasBlend> last = lastBreath_.gas;
+    return last && (last->getOxygenFraction() != currentGas_->getOxygenFraction() ||
+                    last->getHeliumFraction() != currentGas_->getHeliumFraction() ||
+                    lastBreath_.setPoint != setPointOnLoop());
 }
 
 // Results
@@ -150,12 +195,15 @@ void CurrentDive::refresh() {
 }
 
 void CurrentDive::updateOxygenAndGradient() {
-    const NN<GasBlend>& gas = currentGas_;
-    ppO2_ = OxygenExposureComputer::effectivePPO2(gas->getPPO2AtPressure(ambientPressure_), setPointOnLoop(),
-                                                  pascalToAtmosphere(ambientPressure_));
+    ppO2_ = ppO2Of(breath());
     surfaceGF_ = 0;
     for (const auto& tissue : Tissues::items(tissues_))
         surfaceGF_ = std::max(surfaceGF_, tissue->getGradientFraction(water_.surfacePressure));
+}
+
+double CurrentDive::ppO2Of(const Breath& breath) const {
+    return OxygenExposureComputer::effectivePPO2(breath.gas->getPPO2AtPressure(ambientPressure_),
+                                                 breath.setPoint, pascalToAtmosphere(ambientPressure_));
 }
 
 void CurrentDive::computeStops() {
@@ -204,6 +252,10 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
         if (!(ambientPressure_ > 0 && ambientPressure_ <= absolutePressureAtDepth(deepest, water_)))
             ambientPressure_ = absolutePressureAtDepth(depth_, water_);
     }
+    const PN<BaseDictionary> breathed = BaseDictionary::dictionaryForKey(dictionary, "breathed");
+    lastBreath_ = {GasBlend::fromFractions(BaseDictionary::numberForKey(breathed, "oxygen"),
+                                           BaseDictionary::numberForKey(breathed, "helium")),
+                   BaseDictionary::numberForKey(breathed, "setpoint", 0)};
     updateCeiling();
     return true;
 }
@@ -214,5 +266,11 @@ NN<BaseDictionary> CurrentDive::saveToDictionary() const {
                                {"depth", depth_},
                                {"ambient_pressure", ambientPressure_},
                                {"last_sample", lastSampleTime_}});
+    if (lastBreath_.gas)
+        result->setObjectForKey(
+            BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", lastBreath_.gas->getOxygenFraction()},
+                                                         {"helium", lastBreath_.gas->getHeliumFraction()},
+                                                         {"setpoint", lastBreath_.setPoint}}),
+            "breathed");
     return result;
 }

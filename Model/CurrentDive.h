@@ -33,9 +33,12 @@ public:
     // part: with Stops::Keep they stay as they were.
     enum class Stops : uint8_t { Keep, Compute };
     void addSample(double depth, double ambientPressure, double time, double temperature, Stops stops);
-    // For a computer on the diver's arm, before each addSample. Nobody knows where he was while readings were
-    // missing: after more than a minute without one he counts as having stayed at the deeper end as long as
-    // he could. So does who has gone faster than divers should, since a sensor may jump to 0 m and back.
+    // For a computer on the diver's arm, before each addSample. Nobody knows what he did while readings were
+    // missing. After more than a minute without one he counts as having stayed at the deeper end as long as
+    // he could, and as having breathed what loads him more, if that was changed since the last reading. So
+    // does who has gone faster than divers should, since a sensor may jump to 0 m and back. Who is at the
+    // surface again has stayed down for 20 minutes at most, and has taken as long for the way up: a computer
+    // that slept on land must not ask for hours of stops.
     void bridgeGap(double depth, double ambientPressure, double time);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();
@@ -61,6 +64,13 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
+    struct Breath {
+        Owned<GasBlend> gas; // on the loop the diluent
+        double setPoint = 0; // 0 off the loop
+    };
+    Breath breath() const { return {currentGas_, setPointOnLoop()}; }
+    bool isOtherBreath() const; // than at the latest reading
+    double ppO2Of(const Breath& breath) const;
     void loadTissues(double depth, double ambientPressure, double time);
     void updateOxygenAndGradient();
     void computeStops();
@@ -72,6 +82,10 @@ private:
     const Owned<SaturationComputer> saturation_;
     const KeptSamples keptSamples_;
     Owned<GasBlend> currentGas_;
+    Breath lastBreath_; // at the latest reading; without a gas before the first
+    // While a gap is bridged: which of the two he has breathed, and whether that time has passed at all.
+    bool isBreathInDoubt_ = false;
+    bool isTimeInDoubt_ = false;
     double depth_ = 0;
     double ambientPressure_ = 0; // 0 before the first sample
     double lastSampleTime_ = 0;

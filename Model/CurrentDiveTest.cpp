@@ -109,7 +109,25 @@ TEST(CurrentDive, aDiverWithoutReadingsCountsAsHavingStayedDeep) {
     EXPECT_LT(timeUp(35, 9, false), 10);
     EXPECT_GT(timeUp(35, 9, true), 25);
     EXPECT_GT(timeUp(9, 35, true), timeUp(9, 35, false) + 10);
-    EXPECT_EQ(timeUp(35, 0.5, true), timeUp(35, 0.5, false)); // at the surface again
+}
+
+TEST(CurrentDive, aGapThatEndsAtTheSurfaceCountsAsADive) {
+    BaseAutoreleasePool pool;
+    // After 15 min at 35 m without another reading until the diver was on land; then 25 min at 30 m.
+    const auto nextTimeUp = [](double gapMinutes) {
+        Diver first;
+        first.goTo(35, 2);
+        first.stay(13);
+        const double end = first.now() + gapMinutes * minute;
+        first->bridgeGap(0, first.pressureAt(0), end);
+        first.sample(0, end);
+        Diver next({}, end + 60 * minute, borrow(&*first));
+        next.goTo(30, 2);
+        next.stay(23);
+        return next->getTimeToSurface() / minute;
+    };
+    EXPECT_GT(nextTimeUp(30), 32);
+    EXPECT_LT(nextTimeUp(4 * 60), 20); // a computer that slept on land
 }
 
 TEST(CurrentDive, beginsWhereTheDiveBeforeEnded) {

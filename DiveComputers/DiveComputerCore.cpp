@@ -12,6 +12,8 @@ DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
 // Setup
 
 void DiveComputerCore::setup(const NN<BaseDictionary>& dictionary) {
+    if (!isEqualObjects(dictionary, setupDictionary_)) // hosts may send it often
+        LiveSetup::logUnknownKeys(dictionary);
     readSetup(dictionary);
     applySetup();
     notes_.lastStops = 0;

@@ -1,6 +1,7 @@
 #include "DiveComputers/DiveComputerCore.h"
 
 #include "Core/Utility/JSONTest.h"
+#include "Core/Utility/TestSupport.h"
 
 #include <gtest/gtest.h>
 
@@ -77,6 +78,8 @@ TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
         {R"({"gf_low": 0, "surface_pressure": 5, "sensor_max_depth": "60"})", 0.4, 101325, 40},
         {R"({"gf_low": 1000, "surface_pressure": 101325, "sensor_max_depth": 1})", 0.4, 101325, 40},
         {R"({"gf_low": 100, "surface_pressure": 1.1, "sensor_max_depth": 9999})", 1, 110000, 300},
+        {R"({"surface_pressure": 70})", 0.4, 70000, 40}, // kPa
+        {R"({"surface_pressure": 70000})", 0.4, 70000, 40},
     };
     for (const auto& row : rows) {
         const LiveSetup read = setup(row.given);
@@ -84,6 +87,15 @@ TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
         EXPECT_DOUBLE_EQ(read.water.surfacePressure, row.pressure) << row.given;
         EXPECT_EQ(read.sensorMaxDepth, row.sensor) << row.given;
     }
+    for (const char* gas : {R"({"oxygen": 10, "helium": 50})", R"({"oxygen": 0.1, "helium": 50})"}) {
+        const PN<GasBlend> read = LiveSetup::gasFromDictionary(parsed(gas));
+        ASSERT_TRUE(read) << gas;
+        EXPECT_DOUBLE_EQ(read->getOxygenFraction(), 0.1) << gas;
+        EXPECT_DOUBLE_EQ(read->getHeliumFraction(), 0.5) << gas;
+    }
+    const auto limits = setup(R"({"max_ppo2": 140, "max_ppo2_deco": 0.1})").maxPPO2;
+    EXPECT_EQ(limits.work, 1.4);
+    EXPECT_EQ(limits.deco, 1.6);
     // Neither a gas that nobody can breathe nor a setpoint that leaves no inert gas.
     const LiveSetup loop = setup(R"({"mode": "ccr", "setpoint": 130, "setpoints": {"low": 0.8, "high": 13},
         "gases": [{"oxygen": 0}, {"helium": 0.3}, {"oxygen": 0.21, "helium": 0.8}, 5]})");
@@ -96,6 +108,15 @@ TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
         setup(R"({"gases": [{"oxygen": 0.3}, {"oxygen": 0.5, "active": false}], "start_gas": 1})").startGas,
         0u);
     EXPECT_EQ(setup(R"({"gases": [{"oxygen": 0.3, "active": false}, {"oxygen": 0.5}]})").startGas, 1u);
+}
+
+TEST(DiveComputerCore, theLogNamesOnceWhatASetupIgnores) {
+    BaseAutoreleasePool pool;
+    const auto core = makeObject<DiveComputerCore>();
+    const LogCapture log;
+    for (int count = 0; count < 2; ++count)
+        core->setup(parsed(R"({"gf_low": 0.3, "gf_hi": 0.7, "gases": [{"O2": 0.32}]})"));
+    EXPECT_EQ(log.text(), "Warning: Dive computer: the setup doesn't know gf_hi O2\n");
 }
 
 TEST(DiveComputerCore, aDiveBeginsAndEndsByItself) {

@@ -1,8 +1,10 @@
 #include "DiveComputers/LiveSetup.h"
 
+#include "Core/Utility/DebugManager.h"
 #include "Model/LogNames.h"
 
 #include <algorithm>
+#include <string>
 
 namespace {
 uint32_t startGasOf(const GasBlends& gases, double wanted) {
@@ -14,12 +16,22 @@ uint32_t startGasOf(const GasBlends& gases, double wanted) {
     }
     return 0;
 }
+
+std::string unknownKeys(const PN<BaseDictionary>& dictionary, std::initializer_list<std::string_view> known) {
+    std::string unknown;
+    for (const auto& [key, value] : BaseDictionary::entries(dictionary, KeyOrder::Sorted))
+        if (const PN<BaseString> name = asBaseString(key);
+            name && std::ranges::count(known, name->text()) == 0)
+            unknown += " " + std::string(name->text());
+    return unknown;
+}
 } // namespace
 
 LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     const auto number = [&](KeyRef key) { return BaseDictionary::numberForKey(dictionary, key); };
-    const auto positive = [&](KeyRef key, double defaultValue) {
-        return number(key) > 0 ? number(key) : defaultValue;
+    const auto ppO2Limit = [&](KeyRef key, double defaultValue) {
+        constexpr double lowest = 0.16, highest = 2;
+        return number(key) >= lowest && number(key) <= highest ? number(key) : defaultValue;
     };
     const auto setPoint = [](const PN<BaseDictionary>& values, KeyRef key, double defaultValue) {
         const double value = BaseDictionary::numberForKey(values, key);
@@ -43,7 +55,7 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     setPointHigh = setPoint(setPoints, "high", setPointHigh);
     gradientFactors = {gradientFactor(number("gf_low"), gradientFactors.low),
                        gradientFactor(number("gf_high"), gradientFactors.high)};
-    maxPPO2 = {positive("max_ppo2", maxPPO2.work), positive("max_ppo2_deco", maxPPO2.deco)};
+    maxPPO2 = {ppO2Limit("max_ppo2", maxPPO2.work), ppO2Limit("max_ppo2_deco", maxPPO2.deco)};
     water.type = valueWithLogName(BaseDictionary::stringForKey(dictionary, "water"), water.type);
 
     water.surfacePressure = surfacePressureFromBar(number("surface_pressure"), water.surfacePressure);
@@ -57,6 +69,21 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     startSetPoint = setPoint(dictionary, "setpoint", setPointLow);
 }
 
+void LiveSetup::logUnknownKeys(const NN<BaseDictionary>& dictionary) {
+    std::string unknown =
+        unknownKeys(dictionary, {"mode", "gases", "diluent", "setpoints", "gf_low", "gf_high", "max_ppo2",
+                                 "max_ppo2_deco", "water", "surface_pressure", "sensor_max_depth",
+                                 "utc_offset", "start_gas", "setpoint", "computer"});
+    const auto addGas = [&](const PN<BaseDictionary>& gas) {
+        unknown += unknownKeys(gas, {"oxygen", "helium", "active"});
+    };
+    for (const auto& gas : BaseDictionary::dictionariesForKey(dictionary, "gases"))
+        addGas(gas);
+    addGas(BaseDictionary::dictionaryForKey(dictionary, "diluent"));
+    if (!unknown.empty())
+        DebugManager::log(LogLevel::Warning, "Dive computer: the setup doesn't know%s", unknown.c_str());
+}
+
 double LiveSetup::gradientFactor(double value, double defaultValue) {
     constexpr double lowest = 0.05, highest = 1, percent = 100;
     if (value >= lowest * percent)
@@ -65,8 +92,14 @@ double LiveSetup::gradientFactor(double value, double defaultValue) {
 }
 
 PN<GasBlend> LiveSetup::gasFromDictionary(const PN<BaseDictionary>& dictionary) {
-    const PN<GasBlend> gas = GasBlend::fromFractions(BaseDictionary::numberForKey(dictionary, "oxygen"),
-                                                     BaseDictionary::numberForKey(dictionary, "helium", 0));
+    constexpr double percent = 100;
+    double oxygen = BaseDictionary::numberForKey(dictionary, "oxygen");
+    double helium = BaseDictionary::numberForKey(dictionary, "helium", 0);
+    if (oxygen > 1 || helium > 1)
+        helium /= percent;
+    if (oxygen > 1)
+        oxygen /= percent;
+    const PN<GasBlend> gas = GasBlend::fromFractions(oxygen, helium);
     if (gas)
         gas->setActive(!BaseDictionary::objectForKey(dictionary, "active") ||
                        BaseDictionary::boolForKey(dictionary, "active"));

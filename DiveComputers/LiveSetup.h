@@ -8,13 +8,12 @@
 // would never be a stop. Depths in m, pressures in Pa, partial pressures in bar, times in s.
 //
 //   "mode"                 "ccr" for a rebreather, else open circuit
-//   "gases"                [{"oxygen", "helium", "active"}] to breathe on open circuit
-//   "diluent"              such a gas; of a rebreather only
-//   "setpoints"            {"low", "high"}
+//   "gases"                [{"oxygen", "helium", "active"}] to breathe on open circuit; fractions, or per
+//   cent "diluent"              such a gas; of a rebreather only "setpoints"            {"low", "high"}
 //   "gf_low", "gf_high"    fractions, or per cent
-//   "max_ppo2", "max_ppo2_deco"
+//   "max_ppo2", "max_ppo2_deco"   from 0.16 to 2 bar
 //   "water"                "SALTED_1030", "SALTED_EN13319" or "FRESH"
-//   "surface_pressure"     bar, or millibar
+//   "surface_pressure"     bar, kPa, millibar or Pa
 //   "sensor_max_depth"     where the depth sensor ends
 //   "utc_offset"           what the diver's local time is ahead of UTC
 //   "start_gas"            an index into "gases"; without one the first active gas
@@ -25,6 +24,8 @@ struct LiveSetup {
 
     // Null for a gas that nobody can breathe, and for null.
     static PN<GasBlend> gasFromDictionary(const PN<BaseDictionary>& dictionary);
+    // Names in the log what a host gives and nothing reads, such as "gf_hi".
+    static void logUnknownKeys(const NN<BaseDictionary>& dictionary);
     // A loop holds nothing outside of these.
     static bool isSetPoint(double bar) { return bar > 0.2 && bar < 2; }
     // Who stays below it is diving.

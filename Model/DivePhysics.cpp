@@ -71,10 +71,11 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
 }
 
 double surfacePressureFromBar(double bar, double defaultPressure) {
-    constexpr double lowest = 0.5, highest = 1.1, millibar = 1000, pascal = 100000;
-    if (bar >= lowest * millibar)
-        bar /= millibar;
-    return bar >= lowest && bar <= highest ? bar * pascal : defaultPressure;
+    constexpr double lowest = 0.5, highest = 1.1, kilopascal = 100, millibar = 1000, pascal = 100000;
+    for (const double unit : {1.0, kilopascal, millibar, pascal})
+        if (bar / unit >= lowest && bar / unit <= highest)
+            return bar / unit * pascal;
+    return defaultPressure;
 }
 
 double pressureAltitude(double altitude, double pressureAtSeaLevel) {

@@ -55,8 +55,8 @@ int rangeStatus(double value, double low, double high);
 enum class StopRounding { StepAbove, StepAtOrAbove, StepAtOrBelow };
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum);
 
-// A surface pressure as logs hold it, in bar or in millibar. What can't be the air of a place where people
-// dive, such as the 0 of a computer that doesn't know it, counts as the default.
+// A surface pressure as logs and hosts give it, in bar, kPa, millibar or Pa. What can't be the air of a place
+// where people dive, such as the 0 of a computer that doesn't know it, counts as the default.
 double surfacePressureFromBar(double bar, double defaultPressure = standardAtmosphere);
 // The altitude in the standard atmosphere where the pressure is that of the given place and weather.
 double pressureAltitude(double altitude, double pressureAtSeaLevel);

@@ -2,6 +2,10 @@
 
 #include <algorithm>
 
+namespace {
+constexpr double surfaced = 0.9; // m: who is higher has ended his dive
+} // namespace
+
 DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
     const auto air =
         BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", airOxygenFraction}, {"helium", 0}});
@@ -90,17 +94,36 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
     if (!setup_.isClosedCircuit)
         return false;
     if (!isOnLoop) {
-        uint32_t index = gasIndex_;
-        if (!isActiveGas(index))
-            for (index = 0; !isActiveGas(index); ++index)
-                if (index >= BaseArray::count(setup_.gases))
-                    return false;
-        gasIndex_ = index;
+        const std::optional<uint32_t> gas = bailoutGas();
+        if (!gas)
+            return false;
+        gasIndex_ = *gas;
         notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
     }
     isOnLoop_ = isOnLoop;
     finishControl();
     return true;
+}
+
+// The gas that is set, if it can be breathed here; else the richest one that can.
+std::optional<uint32_t> DiveComputerCore::bailoutGas() const {
+    const double depth = dive_ ? depth_ : 0, highest = setup_.maxPPO2.deco;
+    std::optional<uint32_t> best;
+    PN<GasBlend> bestGas;
+    uint32_t index = 0;
+    for (const auto& gas : GasBlends::items(setup_.gases)) {
+        if (gas->isActive()) {
+            if (index == gasIndex_ &&
+                gas->usabilityAtDepth(depth, setup_.water, highest, highest) == GasUsability::Usable)
+                return index;
+            if (!bestGas || gas->compareForDepth(*bestGas, depth, setup_.water, highest, highest) < 0) {
+                best = index;
+                bestGas = gas;
+            }
+        }
+        ++index;
+    }
+    return best;
 }
 
 bool DiveComputerCore::setSetpoint(double setPoint) {
@@ -115,35 +138,55 @@ bool DiveComputerCore::setSetpoint(double setPoint) {
 
 void DiveComputerCore::finishControl() {
     applySetup();
-    if (dive_)
-        dive_->refresh(); // what he has just done may make his way up much longer
     notes_.lastStops = 0;
-    if (dive_ && notes_.lastModelUpdate > 0)
-        logSample(lastSample_);
+    if (beforeJump_) { // which a saved state may share
+        beforeJump_ = copyOf(*beforeJump_);
+        beforeJump_->addEntriesFromDictionary(breathing());
+    }
+    if (!dive_ || notes_.lastModelUpdate == 0)
+        return;
+    dive_->refresh(); // what he has just done may make his way up much longer, or harm him
+    updateAlarms(clock_.latest());
+    logSample(clock_.latest());
+}
+
+NN<BaseDictionary> DiveComputerCore::breathing() const {
+    return BaseDictionary::dictionaryWithKeysAndValues(
+        {{"gas_index", gasIndex_}, {"on_loop", isOnLoop_}, {"setpoint", setPoint_}});
 }
 
 // Readings
 
-void DiveComputerCore::registerSample(double time, double depth, double temperature) {
+void DiveComputerCore::registerSample(double hostTime, double depth, double temperature) {
     constexpr double longestGap = 6 * 3600;
-    if (!std::isfinite(time) || (lastSample_ > 0 && time < lastSample_))
+    const Reading last = {clock_.latest(), recent_.empty() ? depth_ : recent_.back().depth};
+    if (!std::isfinite(hostTime))
         return;
-    if (time - lastSample_ > longestGap) {
+    const bool isKnown = isRestored_ && isInLog(clock_.evenTime(hostTime), depth);
+    const std::optional<double> evenTime = clock_.read(hostTime, diverAt(depth), isKnown);
+    if (!evenTime)
+        return;
+    const double time = *evenTime;
+    isRestored_ = false;
+    if (time < last.time) { // which was false
+        recent_.clear();
+        lastSurfaceUpdate_ = 0;
+    } else if (time - last.time > longestGap) {
         // Restored the next morning, the dive must not have lasted all night.
         if (dive_)
-            finishDive(std::max(lastSample_, dive_->getLastSampleTime()));
+            finishDive(std::max(last.time, dive_->getLastSampleTime()));
         diveEventSince_ = 0;
     }
-    const double lastDepth = lastKnownDepth_;
     readDepth(time, depth);
     if (!std::isnan(temperature))
         lastTemperature_ = temperature;
-    lastSample_ = time;
 
-    if (dive_ || std::isfinite(depth)) // what has no depth says nothing about the start of a dive
+    if (dive_ || std::isfinite(depth)) { // what has no depth says nothing about the start of a dive
+        followJumps(last, {time, depth_});
         addToRecent({time, depth_});
+    }
     if (!dive_ && std::isfinite(depth))
-        detectStart(time, lastDepth);
+        detectStart(time, last.depth);
     if (!dive_)
         return updateSurface(time);
 
@@ -153,6 +196,42 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
                              ? CurrentDive::Stops::Compute
                              : CurrentDive::Stops::Keep);
     detectEnd(time);
+}
+
+ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
+    if (!dive_ && diveEventSince_ == 0)
+        return ReadingClock::Diver::AtSurface;
+    if (depth < surfaced)
+        return ReadingClock::Diver::BackAtSurface;
+    constexpr double deep = 2.5; // m
+    return dive_ && depth_ > deep && !(depth <= deep) ? ReadingClock::Diver::Deep
+                                                      : ReadingClock::Diver::UnderWater;
+}
+
+// Whether this dive or the last one, as it was logged, had the diver there.
+bool DiveComputerCore::isInLog(double time, double depth) const {
+    constexpr double slack = 1; // m
+    double start = 0, before = 0, after = 0;
+    PN<BaseArray> samples;
+    if (dive_) {
+        start = dive_->getStart();
+        samples = notes_.samples;
+        after = depth_;
+    } else if (previousDive_) {
+        start = previousDive_->getStart();
+        samples =
+            BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(pendingDive_, "dive"), "samples");
+    }
+    for (const auto& sample : BaseArray::items<BaseDictionary>(samples)) {
+        const double logged = BaseDictionary::numberForKey(sample, "depth", 0);
+        if (start + BaseDictionary::numberForKey(sample, "t", 0) > time) {
+            after = logged;
+            break;
+        }
+        before = logged;
+    }
+    const auto [shallow, deep] = std::minmax(before, after);
+    return !(depth < shallow - slack || std::min(depth, setup_.sensorMaxDepth) > deep + slack);
 }
 
 double DiveComputerCore::depthFromPressure(double ambientPressure) const {
@@ -197,6 +276,35 @@ const char* DiveComputerCore::phase() const {
     return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
 }
 
+// Sensors that fail for a while read 0 m, and no diver rises so fast. Freedivers do, but they don't stay
+// long. When he is back as fast, what he has breathed meanwhile must count: the readings in between were
+// lost.
+void DiveComputerCore::followJumps(Reading last, Reading now) {
+    constexpr double shallowest = 2, fastest = 1;           // m, m/s
+    constexpr double longestFreedive = 300, longest = 3600; // s
+    const bool isJump = std::abs(now.depth - last.depth) > fastest * (now.time - last.time);
+    if (dive_ && last.depth >= surfaced && now.depth < surfaced) {
+        const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
+        const bool mayBeSensor = isJump && last.depth > shallowest &&
+                                 (isContinued || last.time - dive_->getStart() > longestFreedive);
+        beforeJump_ = nullptr;
+        if (mayBeSensor) {
+            beforeJump_ = breathing();
+            beforeJump_->setObjectsForKeys({{"dive", storedDive()}, {"dive_setup", copyOf(*diveSetup_)}});
+        }
+    } else if (beforeJump_ && last.depth < surfaced && now.depth >= surfaced) {
+        const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(beforeJump_, "dive");
+        if (!isJump || now.time - BaseDictionary::numberForKey(dive, "last_sample", 0) > longest) {
+            beforeJump_ = nullptr;
+        } else if (dive_) {
+            dive_->decodeFromDictionary(dive);
+            notes_.lastModelUpdate = dive_->getLastSampleTime();
+            notes_.lastStops = 0;
+            beforeJump_ = nullptr;
+        }
+    }
+}
+
 // The dive in progress
 
 void DiveComputerCore::detectStart(double time, double lastDepth) {
@@ -215,7 +323,7 @@ void DiveComputerCore::detectStart(double time, double lastDepth) {
 }
 
 void DiveComputerCore::detectEnd(double time) {
-    constexpr double surfaced = 0.9, shortest = 60;
+    constexpr double shortest = 60;
     if (depth_ >= surfaced)
         diveEventSince_ = 0;
     else if (diveEventSince_ == 0)
@@ -242,23 +350,36 @@ Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& set
 }
 
 void DiveComputerCore::startDive(double start) {
-    dive_ = makeDive(start, setup_);
     diveSetup_ = setupDictionary_;
     diveGasIndex_ = gasIndex_;
     isOnLoop_ = setup_.isClosedCircuit;
     notes_ = DiveNotes(setPoint_);
     sensorLimitSince_ = diveEventSince_ = 0;
     pendingDive_ = nullptr;
+    if (beforeJump_)
+        goOnFromJump(start);
+    dive_ = makeDive(start, setup_);
     applySetup();
 }
 
+// The sensor had ended the dive, which went on until now.
+void DiveComputerCore::goOnFromJump(double time) {
+    readBreathing(beforeJump_);
+    notes_.addSetPoint(setPoint_);
+    notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
+    restoreDive(BaseDictionary::dictionaryForKey(beforeJump_, "dive").nonNull(),
+                BaseDictionary::dictionaryForKey(beforeJump_, "dive_setup"));
+    beforeJump_ = nullptr;
+    if (!dive_)
+        return;
+    updateModel(time, CurrentDive::Stops::Keep);
+    previousDive_ = finishedDive();
+}
+
 void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
-    constexpr double roomTemperature = 293.15, logInterval = 10;
+    constexpr double logInterval = 10;
     const double duration = time - (notes_.lastModelUpdate > 0 ? notes_.lastModelUpdate : dive_->getStart());
-    const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
-    dive_->bridgeGap(depth_, ambientPressure, time);
-    dive_->addSample(depth_, ambientPressure, time,
-                     std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
+    updateModel(time, stops);
     notes_.addReading(depth_, duration, lastTemperature_);
     notes_.lastModelUpdate = time;
     if (stops == CurrentDive::Stops::Compute)
@@ -266,6 +387,14 @@ void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
     updateAlarms(time);
     if (notes_.lastLog == 0 || time - notes_.lastLog >= logInterval)
         logSample(time);
+}
+
+void DiveComputerCore::updateModel(double time, CurrentDive::Stops stops) {
+    constexpr double roomTemperature = 293.15;
+    const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
+    dive_->bridgeGap(depth_, ambientPressure, time);
+    dive_->addSample(depth_, ambientPressure, time,
+                     std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
 }
 
 void DiveComputerCore::logSample(double time) {

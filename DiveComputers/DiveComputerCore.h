@@ -3,6 +3,7 @@
 #include "DiveComputers/DiveNotes.h"
 #include "DiveComputers/LiveSetup.h"
 #include "DiveComputers/LogSample.h"
+#include "DiveComputers/ReadingClock.h"
 #include "Model/CurrentDive.h"
 
 #include <deque>
@@ -12,8 +13,8 @@
 // the start and the end of dives by itself, raises alarms, keeps a log, and hands every finished dive over
 // once. It has no file of its own: the host keeps its state over a restart.
 //
-// Times in s since 1970 (UTC), depths in m, pressures in Pa, partial pressures in bar, temperatures in K with
-// NaN for unknown; dictionaries hold °C. Used by one thread at a time.
+// Times in s, as ReadingClock has them, depths in m, pressures in Pa, partial pressures in bar, temperatures
+// in K with NaN for unknown; dictionaries hold °C. Used by one thread at a time.
 class DiveComputerCore final : public BaseObject {
 public:
     DiveComputerCore();
@@ -30,9 +31,9 @@ public:
 
     // What a host may give for the time of a reading: in ms instead of s any time would be later.
     static bool isTime(double seconds) { return seconds >= 0 && seconds < 1e11; }
-    // Readings. One that is older than the latest is ignored. Without a depth (NaN), or beyond the sensor,
-    // the diver counts as being at the sensor's limit, or where he was if that is deeper.
-    void registerSample(double time, double depth, double temperature);
+    // Readings, with the host's time since 1970 (UTC). Without a depth (NaN), or beyond the sensor, the diver
+    // counts as being at the sensor's limit, or where he was if that is deeper.
+    void registerSample(double hostTime, double depth, double temperature);
     double depthFromPressure(double ambientPressure) const;
     bool isDiving() const { return static_cast<bool>(dive_); }
 
@@ -69,15 +70,26 @@ private:
     void readSetup(const NN<BaseDictionary>& dictionary);
     void applySetup();
     NN<GasBlends> diveGases() const;
+    std::optional<uint32_t> bailoutGas() const; // null when there is none in use
     void finishControl();
+    // The gas, the setpoint and whether he is on the loop, as a saved state has them.
+    NN<BaseDictionary> breathing() const;
+    void readBreathing(const PN<BaseDictionary>& stored);
 
+    ReadingClock::Diver diverAt(double depth) const;
+    bool isInLog(double time, double depth) const;
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
+    void followJumps(Reading last, Reading now);
+    void goOnFromJump(double time);
     void detectStart(double time, double lastDepth);
     void detectEnd(double time);
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
     void updateDive(double time, CurrentDive::Stops stops);
+    void updateModel(double time, CurrentDive::Stops stops);
+    NN<BaseDictionary> storedDive() const; // without its samples
+    Owned<LoggedDive> finishedDive() const;
     void logSample(double time);
     void updateSurface(double time);
     double ascentRate() const; // m/min, above 0 when ascending
@@ -110,13 +122,17 @@ private:
     bool isPendingGiven_ = false;
     double noFlyUntil_ = 0; // by the rule of hours
 
-    double lastSample_ = 0;
+    ReadingClock clock_;
+    bool isRestored_ = false;     // and no new reading has come since
     double depth_ = 0;            // for the model
     double lastKnownDepth_ = 0;   // within the sensor's range
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
     double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
     std::deque<Reading> recent_;
+    // Set when the depth has jumped to 0 m: the dive until then, as a saved state has it, and what the diver
+    // breathes.
+    Owned<BaseDictionary> beforeJump_;
 
     // The dive in progress; null at the surface
     Owned<CurrentDive> dive_;

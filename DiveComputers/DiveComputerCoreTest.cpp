@@ -20,7 +20,7 @@ public:
     explicit Host(const char* setup = R"({"gases": [{"oxygen": 0.21}]})") { core_->setup(parsed(setup)); }
 
     void sample(double time, double depth, double celsius = NAN) {
-        core_->registerSample(start + time, depth, celsius + 273.15);
+        core_->registerSample(start + clockChange + time, depth, celsius + 273.15);
         time_ = time;
         depth_ = depth;
     }
@@ -51,6 +51,7 @@ public:
         return text;
     }
     double time() const { return time_; }
+    double clockChange = 0; // of the clock that dates the readings
     DiveComputerCore* operator->() const { return core_.get(); }
     DiveComputerCore& operator*() const { return *core_; }
 
@@ -349,12 +350,140 @@ TEST(DiveComputerCore, aDamagedStateCostsNoStops) {
 
 TEST(DiveComputerCore, lostReadingsHideNoStops) {
     BaseAutoreleasePool pool;
-    Host host("{}");
-    host.sample(0, 35);
-    host.sample(25 * minute, 6);
-    EXPECT_GE(host.read("tts"), 15 * minute);
-    host.restart();
-    EXPECT_GE(host.read("tts"), 15 * minute);
+    for (const double first : {35.0, 45.0}) { // the second one is beyond the sensor
+        Host host("{}");
+        host.sample(0, first);
+        host.sample(25 * minute, 6);
+        EXPECT_GE(host.read("tts"), 15 * minute) << first;
+        host.restart();
+        EXPECT_GE(host.read("tts"), 15 * minute) << first;
+    }
+}
+
+TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](const char* setup, auto control, bool comesFirst, bool restarts) {
+        Host host(setup);
+        host.goTo(40, 2 * minute);
+        host.goTo(40, 18 * minute);
+        if (comesFirst) {
+            EXPECT_TRUE(control(*host));
+        }
+        if (restarts)
+            host.restart();
+        host.sample(host.time() + 10 * minute, 21);
+        if (!comesFirst) {
+            EXPECT_TRUE(control(*host));
+        }
+        host.sample(host.time() + 1, 21);
+        return host.read("tts");
+    };
+    const auto expectSame = [&](const char* setup, auto control) {
+        const double expected = timeToSurface(setup, control, false, false);
+        for (const bool restarts : {false, true})
+            EXPECT_NEAR(timeToSurface(setup, control, true, restarts), expected, minute) << setup;
+    };
+    expectSame(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}], "sensor_max_depth": 60})",
+               [](DiveComputerCore& core) { return core.switchGas(1); });
+    expectSame(R"({"mode": "ccr", "sensor_max_depth": 60})",
+               [](DiveComputerCore& core) { return core.setSetpoint(1.4); });
+}
+
+TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
+    BaseAutoreleasePool pool;
+    constexpr double hour = 3600;
+    enum class When { AtSurface, AtDepth, AtStop };
+    const auto timeToSurface = [](When when, double change, bool restarts) {
+        Host host(R"({"sensor_max_depth": 60})");
+        const auto changeClock = [&](When now) {
+            if (now != when)
+                return;
+            host.clockChange = change;
+            if (restarts)
+                host.restart();
+        };
+        host.goTo(25, 2 * minute); // an earlier dive
+        host.goTo(25, 20 * minute);
+        host.goTo(0, 5 * minute);
+        host.goTo(0, 30 * minute);
+        changeClock(When::AtSurface);
+        host.goTo(35, 2 * minute);
+        host.goTo(35, 10 * minute);
+        changeClock(When::AtDepth);
+        host.goTo(38, 10 * minute);
+        host.goTo(12, 3 * minute);
+        changeClock(When::AtStop);
+        host.goTo(12, 2 * minute);
+        EXPECT_TRUE(host->isDiving());
+        EXPECT_EQ(host.read("depth"), 12);
+        return host.read("tts");
+    };
+    const double expected = timeToSurface(When::AtSurface, 0, false);
+    const struct {
+        When when;
+        double change;
+        bool mayRestart = true;
+    } rows[] = {
+        {When::AtSurface, -10 * minute},
+        {When::AtSurface, -hour},
+        {When::AtDepth, -10 * minute, false}, // after a restart these might be the readings of before
+        {When::AtDepth, -hour},
+        {When::AtDepth, 10 * hour},
+        {When::AtStop, -10 * minute},
+        {When::AtStop, -10 * hour},
+        {When::AtStop, 10 * hour},
+    };
+    for (const auto& [when, change, mayRestart] : rows)
+        for (const bool restarts : {false, mayRestart})
+            EXPECT_NEAR(timeToSurface(when, change, restarts), expected, 2 * minute) << change << restarts;
+}
+
+TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
+    BaseAutoreleasePool pool;
+    constexpr double hour = 3600;
+    for (const double depth : {0.0, 35.0})
+        for (const double error : {-24 * hour, -10.0, 2 * hour, 24 * hour}) {
+            Host host, disturbed;
+            for (Host* each : {&host, &disturbed}) {
+                each->goTo(35, 2 * minute);
+                each->goTo(35, 15 * minute);
+                each->goTo(depth, 4 * minute);
+                each->goTo(depth, 2 * minute);
+                if (each == &disturbed)
+                    (*each)->registerSample(start + each->time() + error, depth, NAN);
+                each->goTo(35, 2 * minute);
+                each->goTo(35, 10 * minute);
+            }
+            EXPECT_NEAR(disturbed.read("tts"), host.read("tts"), minute) << depth << " " << error;
+        }
+}
+
+TEST(DiveComputerCore, readingsThatAreHandedInAgainChangeNothing) {
+    BaseAutoreleasePool pool;
+    for (const double isOver : {false, true}) {
+        std::vector<std::pair<double, double>> journal;
+        Host host;
+        const auto goTo = [&](double depth, double seconds) {
+            const double from = journal.empty() ? 0 : journal.back().second, begin = host.time();
+            for (double time = 1; time <= seconds; ++time) {
+                journal.emplace_back(begin + time, from + (depth - from) * time / seconds);
+                host.sample(journal.back().first, journal.back().second);
+            }
+        };
+        goTo(35, 2 * minute);
+        goTo(35, 15 * minute);
+        goTo(12, 2 * minute);
+        if (isOver) {
+            goTo(0, 2 * minute);
+            goTo(0, 2 * minute);
+        }
+        EXPECT_NE(host->isDiving(), isOver);
+        host.restart();
+        const std::string before = json(host->saveState());
+        for (const auto& [time, depth] : journal)
+            host.sample(time, depth);
+        EXPECT_EQ(json(host->saveState()), before);
+    }
 }
 
 TEST(DiveComputerCore, aDepthThatHardlyChangesOverLostReadingsHidesNoStops) {
@@ -386,6 +515,51 @@ TEST(DiveComputerCore, aSensorThatJumpsToTheSurfaceHidesNoStops) {
         };
         EXPECT_GE(timeToSurface(true), timeToSurface(false)) << step;
     }
+}
+
+TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto screenAfter = [](double falseMinutes, bool restarts) {
+        Host host(rebreather);
+        host.goTo(35, 2 * minute);
+        host.goTo(35, 10 * minute);
+        EXPECT_TRUE(host->setSetpoint(1));
+        EXPECT_TRUE(host->switchGas(0));
+        host.goTo(35, 5 * minute);
+        if (falseMinutes > 0) {
+            host.sample(host.time() + 1, 0);
+            host.goTo(0, falseMinutes * minute);
+            if (restarts)
+                host.restart();
+            host.sample(host.time() + 1, 35);
+        }
+        host.goTo(35, (30 - falseMinutes) * minute);
+        return host.screen();
+    };
+    const NN<BaseDictionary> expected = screenAfter(0, false);
+    for (const double minutes : {0.5, 5.0, 25.0})
+        for (const bool restarts : {false, true}) {
+            const NN<BaseDictionary> screen = screenAfter(minutes, restarts);
+            EXPECT_NEAR(numberOf(screen, "tts"), numberOf(expected, "tts"), minute) << minutes;
+            EXPECT_EQ(numberOf(screen, "setpoint"), 1);
+            EXPECT_EQ(BaseDictionary::stringForKey(screen, "mode")->text(), "bailout");
+        }
+}
+
+TEST(DiveComputerCore, whoReallyCameUpFastHasRested) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double lastMetres) {
+        Host host;
+        host.goTo(30, 2 * minute);
+        host.goTo(30, 15 * minute);
+        host.goTo(4, 3 * minute);
+        host.goTo(0, lastMetres, 1);
+        host.goTo(0, 40 * minute);
+        host.goTo(30, 2 * minute);
+        host.goTo(30, 15 * minute);
+        return host.read("tts");
+    };
+    EXPECT_NEAR(timeToSurface(2), timeToSurface(30), minute);
 }
 
 TEST(DiveComputerCore, aMountainLakeGivenInMidDiveHidesNoStops) {
@@ -474,6 +648,57 @@ TEST(DiveComputerCore, controlsThatCannotBeDoneChangeNothing) {
     EXPECT_FALSE(loop->setSetpoint(2));
     EXPECT_TRUE(loop->setSetpoint(1.99));
     EXPECT_EQ(BaseDictionary::stringForKey(loop.screen(), "mode")->text(), "ccr");
+}
+
+TEST(DiveComputerCore, aBailoutTakesAGasThatCanBeBreathed) {
+    BaseAutoreleasePool pool;
+    constexpr struct {
+        double depth;
+        int startGas, expected;
+        const char* alarms;
+    } rows[] = {
+        {50, 0, 3, ""}, // the richest that can be breathed there
+        {50, 2, 2, ""}, // the one that is set
+        {20, 0, 1, "ppo2_high:warning!"},
+        {5, 0, 0, "ppo2_high:warning!"},
+        {100, 0, 2, "deco:info! ppo2_high:danger!"}, // the least harmful one, and he knows at once
+    };
+    for (const auto& [depth, startGas, expected, alarms] : rows) {
+        const NN<BaseString> setup = BaseString::stringWithFormat(
+            R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45}, "sensor_max_depth": 150,
+            "gases": [{"oxygen": 1}, {"oxygen": 0.5}, {"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.21}],
+            "start_gas": %d})",
+            startGas);
+        Host host(setup->bytes());
+        host.goTo(depth, 20 + depth * 3);
+        ASSERT_TRUE(host->setMode(false));
+        EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(host.screen(), "gas"), "index"), expected)
+            << depth;
+        EXPECT_EQ(host.alarms(), alarms) << depth;
+    }
+}
+
+TEST(DiveComputerCore, theNextDiveBeginsOnTheLowerSetpoint) {
+    BaseAutoreleasePool pool;
+    const auto nextAfter = [](double first, double last, double chosen) {
+        Host host(R"({"mode": "ccr"})");
+        EXPECT_TRUE(host->setSetpoint(first));
+        host.goTo(20, minute);
+        EXPECT_TRUE(host->setSetpoint(last));
+        host.restart();
+        host.goTo(0, 2 * minute);
+        host.goTo(0, 2 * minute);
+        EXPECT_FALSE(host->isDiving());
+        if (chosen > 0) {
+            EXPECT_TRUE(host->setSetpoint(chosen));
+        }
+        host.goTo(20, minute);
+        EXPECT_TRUE(host->isDiving());
+        return host.read("setpoint");
+    };
+    EXPECT_EQ(nextAfter(0.7, 1.3, 0), 0.7);
+    EXPECT_EQ(nextAfter(1.3, 0.7, 0), 0.7);
+    EXPECT_EQ(nextAfter(0.7, 1.3, 1.2), 1.2);
 }
 
 TEST(DiveComputerCore, theNextDiveBeginsOnTheGasThatThisOneBeganOn) {

@@ -10,7 +10,7 @@
 
 PN<BaseDictionary> DiveComputerCore::endDive() {
     if (dive_)
-        finishDive(std::max(lastSample_, dive_->getLastSampleTime()));
+        finishDive(std::max(clock_.latest(), dive_->getLastSampleTime()));
     if (isPendingGiven_)
         return nullptr;
     isPendingGiven_ = static_cast<bool>(pendingDive_);
@@ -32,11 +32,7 @@ void DiveComputerCore::finishDive(double end) {
     isPendingGiven_ = false;
     noFlyUntil_ = noFlyUntil(end);
 
-    const PN<BaseDictionary> stored = dive_->encodeToDictionary();
-    stored.nonNull()->removeObjectForKey("samples");
-    auto finished = makeObject<LoggedDive>();
-    const bool isWhole = finished->decodeFromDictionary(stored);
-    previousDive_ = isWhole ? std::move(finished) : nullptr;
+    previousDive_ = finishedDive();
 
     dive_ = nullptr;
     diveSetup_ = nullptr;
@@ -46,8 +42,20 @@ void DiveComputerCore::finishDive(double end) {
     isOnLoop_ = setup_.isClosedCircuit;
     // Who ended on a rich gas begins the next dive on another, which loads him with more nitrogen.
     gasIndex_ = isActiveGas(diveGasIndex_) ? diveGasIndex_ : setup_.startGas;
+    setPoint_ = std::min(setPoint_, notes_.setPointFirst); // likewise
     diveEventSince_ = lastSurfaceUpdate_ = 0;
-    updateSurface(std::max(end, lastSample_));
+    updateSurface(std::max(end, clock_.latest()));
+}
+
+NN<BaseDictionary> DiveComputerCore::storedDive() const {
+    const NN<BaseDictionary> stored = dive_->encodeToDictionary().nonNull();
+    stored->removeObjectForKey("samples");
+    return stored;
+}
+
+Owned<LoggedDive> DiveComputerCore::finishedDive() const {
+    auto finished = makeObject<LoggedDive>();
+    return finished->decodeFromDictionary(storedDive()) ? std::move(finished) : nullptr;
 }
 
 double DiveComputerCore::noFlyUntil(double end) const {
@@ -80,7 +88,7 @@ NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
 
     const double densities[] = {1030, 1020, 1000}; // kg/m³
     const NN<BaseDictionary> record = BaseDictionary::dictionaryWithKeysAndValues(
-        {{"start", dive_->getStart() + setup_.utcOffset}, // on the diver's clock
+        {{"start", clock_.hostTime(dive_->getStart()) + setup_.utcOffset}, // on the diver's clock
          {"utc_offset", setup_.utcOffset},
          {"duration", inWhole(duration)},
          {"max_depth", inHundredths(dive_->getMaxDepth())},

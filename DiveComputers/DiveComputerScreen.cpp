@@ -102,7 +102,7 @@ NN<BaseDictionary> DiveComputerCore::screenState() {
         screen->setObjectForKey(inTenths(temperatureFromKelvin(lastTemperature_, TemperatureUnit::Celsius)),
                                 "temperature");
     if (sensorLimitSince_ > 0)
-        screen->setObjectForKey(inWhole(lastSample_ - sensorLimitSince_), "depth_unknown_since");
+        screen->setObjectForKey(inWhole(clock_.latest() - sensorLimitSince_), "depth_unknown_since");
 
     const auto gases = makeObject<BaseArray>();
     uint32_t index = 0;
@@ -135,7 +135,7 @@ NN<BaseDictionary> DiveComputerCore::screenState() {
 }
 
 void DiveComputerCore::addDiveToScreen(const NN<BaseDictionary>& screen) const {
-    const double time = lastSample_ - dive_->getStart();
+    const double time = clock_.latest() - dive_->getStart();
     screen->setObjectsForKeys({{"dive_time", inWhole(time)},
                                {"max_depth", inTenths(dive_->getMaxDepth())},
                                {"average_depth", time > 0 ? inTenths(notes_.depthTimeSum / time) : 0},
@@ -156,14 +156,14 @@ void DiveComputerCore::addDiveToScreen(const NN<BaseDictionary>& screen) const {
 }
 
 NN<BaseDictionary> DiveComputerCore::surfaceDictionary() {
-    const double now = lastSample_;
+    const double now = clock_.latest();
     updateSurface(now);
     if (!previousDive_)
         return makeObject<BaseDictionary>();
     const double elapsed = now - lastSurfaceUpdate_;
     const auto inMinutes = [](double seconds) { return 60 * inWhole(seconds / 60); };
     const auto lastDive =
-        BaseDictionary::dictionaryWithKeysAndValues({{"start", previousDive_->getStart()},
+        BaseDictionary::dictionaryWithKeysAndValues({{"start", clock_.hostTime(previousDive_->getStart())},
                                                      {"duration", inWhole(previousDive_->getDuration())},
                                                      {"max_depth", inTenths(previousDive_->getMaxDepth())},
                                                      {"cns", inTenths(previousDive_->getCNSEnd() * 100)}});

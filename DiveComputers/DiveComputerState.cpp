@@ -23,6 +23,16 @@ NN<BaseString> checksumOf(const NN<BaseDictionary>& state) {
     return BaseMD5::hexDigestOfObject(readBack, TextFormat::storedJSON);
 }
 
+uint32_t gasIndexIn(const PN<BaseDictionary>& state, KeyRef key, double defaultValue) {
+    return static_cast<uint32_t>(
+        std::clamp(BaseDictionary::numberForKey(state, key, defaultValue), 0.0, 1e9));
+}
+
+double setPointIn(const PN<BaseDictionary>& state, KeyRef key, double defaultValue) {
+    const double setPoint = BaseDictionary::numberForKey(state, key);
+    return LiveSetup::isSetPoint(setPoint) ? setPoint : defaultValue;
+}
+
 double celsius(double kelvin) {
     return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
 }
@@ -36,10 +46,11 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"on_loop", isOnLoop_},
         {"setpoint", setPoint_},
         {"bailout_used", notes_.isBailoutUsed},
+        {"setpoint_first", notes_.setPointFirst},
         {"setpoint_min", notes_.setPointMin},
         {"setpoint_max", notes_.setPointMax},
         {"dive_event_since", diveEventSince_},
-        {"last_sample", lastSample_},
+        {"last_sample", clock_.latest()},
         {"last_model", notes_.lastModelUpdate},
         {"last_deco", notes_.lastStops},
         {"last_log", notes_.lastLog},
@@ -55,6 +66,8 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"bottom_temperature_depth", notes_.bottomTemperatureDepth},
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
+        {"clock_offset", clock_.offset()},
+        {"before_jump", beforeJump_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
@@ -76,9 +89,6 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     const auto kelvin = [&](KeyRef key) {
         return temperatureToKelvin(number(key, NAN), TemperatureUnit::Celsius);
     };
-    const auto setPoint = [&](KeyRef key, double defaultValue) {
-        return LiveSetup::isSetPoint(number(key)) ? number(key) : defaultValue;
-    };
     const PN<BaseDictionary> setup = BaseDictionary::dictionaryForKey(state, "setup");
     if (!setup || !(number("version") >= 1))
         return false;
@@ -98,23 +108,19 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     previousDive_ = hasPrevious ? std::move(previous) : nullptr;
 
     readSetup(setup.nonNull());
-    const auto index = [&](KeyRef key, double defaultValue) {
-        return static_cast<uint32_t>(std::clamp(number(key, defaultValue), 0.0, 1e9));
-    };
-    gasIndex_ = index("gas_index", 0);
+    readBreathing(state);
     // Earlier versions had another name for it, and only during a dive.
-    diveGasIndex_ = index("next_gas_index", index("dive_gas_index", setup_.startGas));
-    isOnLoop_ = flag("on_loop");
-    setPoint_ = setPoint("setpoint", setup_.setPointLow);
+    diveGasIndex_ = gasIndexIn(state, "next_gas_index", gasIndexIn(state, "dive_gas_index", setup_.startGas));
     notes_ = DiveNotes(setPoint_);
     notes_.isBailoutUsed = flag("bailout_used");
-    notes_.setPointMin = setPoint("setpoint_min", setPoint_);
-    notes_.setPointMax = setPoint("setpoint_max", setPoint_);
+    notes_.setPointMin = setPointIn(state, "setpoint_min", setPoint_);
+    notes_.setPointMax = setPointIn(state, "setpoint_max", setPoint_);
+    notes_.setPointFirst = setPointIn(state, "setpoint_first", notes_.setPointMin);
 
-    lastSample_ = number("last_sample");
-    if (!isTime(lastSample_)) // it would hide every reading to come
-        lastSample_ = 0;
-    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample_); };
+    const double lastSample = isTime(number("last_sample")) ? number("last_sample") : 0;
+    clock_ = ReadingClock(lastSample, number("clock_offset"));
+    isRestored_ = true;
+    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample); };
     diveEventSince_ = time("dive_event_since");
     notes_.lastModelUpdate = time("last_model");
     notes_.lastLog = time("last_log");
@@ -136,10 +142,17 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
         notes_.samples->addObject(sample);
     notes_.alarms = DiveAlarms::fromDictionary(BaseDictionary::dictionaryForKey(state, "alarms"));
     pendingDive_ = BaseDictionary::dictionaryForKey(state, "pending_dive");
+    beforeJump_ = BaseDictionary::dictionaryForKey(state, "before_jump");
 
     if (const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive"))
         restoreDive(dive.nonNull(), BaseDictionary::dictionaryForKey(state, "dive_setup"));
     return true;
+}
+
+void DiveComputerCore::readBreathing(const PN<BaseDictionary>& stored) {
+    gasIndex_ = gasIndexIn(stored, "gas_index", 0);
+    isOnLoop_ = BaseDictionary::boolForKey(stored, "on_loop");
+    setPoint_ = setPointIn(stored, "setpoint", setup_.setPointLow);
 }
 
 void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<BaseDictionary>& diveSetup) {

@@ -3,7 +3,8 @@
 #include <algorithm>
 #include <cmath>
 
-DiveNotes::DiveNotes(double setPoint) : setPointMin(setPoint), setPointMax(setPoint) {}
+DiveNotes::DiveNotes(double setPoint)
+    : setPointFirst(setPoint), setPointMin(setPoint), setPointMax(setPoint) {}
 
 void DiveNotes::addReading(double depth, double duration, double temperature) {
     depthTimeSum += std::max(0.0, duration) * depth;

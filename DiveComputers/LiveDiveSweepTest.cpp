@@ -22,7 +22,9 @@ struct LiveDive {
     double gfLow = 0.4, gfHigh = 0.85;
     double surfacePressure = 101325; // Pa; the diver comes from the sea
     double lostMinutes = 0;          // without readings; he is then a little higher
+    double falseMinutes = 0;         // at the bottom with a sensor that reads 0 m
     bool switchesGas = true;         // when the computer suggests it
+    bool controlsLate = false;       // after minutes without readings, and before the next one
 };
 
 std::ostream& operator<<(std::ostream& out, const LiveDive& dive) {
@@ -34,7 +36,9 @@ std::ostream& operator<<(std::ostream& out, const LiveDive& dive) {
                                                    : "bailout")
                << ", GF " << dive.gfLow << "/" << dive.gfHigh << ", " << dive.surfacePressure << " Pa"
                << (dive.lostMinutes ? ", without readings for a time" : "")
-               << (dive.switchesGas ? "" : ", on one gas");
+               << (dive.falseMinutes ? ", at 0 m for the sensor" : "")
+               << (dive.switchesGas ? "" : ", on one gas")
+               << (dive.controlsLate ? ", with late controls" : "");
 }
 
 class ObedientDiver {
@@ -69,7 +73,15 @@ public:
             move(dive_.depth, dive_.lostMinutes * 60 - wayUp);
             goTo(dive_.depth * 4 / 5, wayUp, wayUp);
         }
+        if (dive_.falseMinutes > 0) {
+            goTo(depth_, 1, 1);
+            hasFailedSensor_ = true;
+            goTo(depth_, dive_.falseMinutes * 60, step);
+            hasFailedSensor_ = false;
+            goTo(depth_, 2 * step, 1);
+        }
         if (dive_.circuit == Circuit::Bailout) {
+            loseReadings();
             EXPECT_TRUE(core_->setMode(false));
             isOnLoop_ = false;
             sample();
@@ -80,6 +92,7 @@ public:
             readAlarms(screen);
             const double suggested = BaseDictionary::numberForKey(screen, "suggested_gas");
             if (suggested >= 0 && dive_.switchesGas) {
+                loseReadings();
                 EXPECT_TRUE(core_->switchGas(static_cast<uint32_t>(suggested)));
                 gas_ = dive_.gases[static_cast<size_t>(suggested)];
             }
@@ -107,7 +120,13 @@ private:
             }
     }
 
-    void sample() { core_->registerSample(1e9 + time_, depth_, NAN); }
+    void sample() { core_->registerSample(1e9 + time_, hasFailedSensor_ ? 0 : depth_, NAN); }
+
+    void loseReadings() {
+        constexpr double seconds = 5 * 60;
+        if (dive_.controlsLate)
+            move(depth_, seconds);
+    }
 
     void goTo(double depth, double seconds, double interval) {
         const double start = depth_;
@@ -144,6 +163,7 @@ private:
     Mix gas_{};
     bool isOnLoop_ = false;
     double depth_ = 0, time_ = 0;
+    bool hasFailedSensor_ = false;
     bool sawCeiling_ = false;
     std::ostringstream harm_;
 };
@@ -177,7 +197,9 @@ TEST(LiveDiveSweep, whoDoesWhatTheScreenSaysComesUpUnharmed) {
                                      .gfHigh = high,
                                      .surfacePressure = count % 5 == 4 ? 70000.0 : 101325.0,
                                      .lostMinutes = count % 7 == 3 ? 20.0 : 0,
-                                     .switchesGas = count % 3 != 2});
+                                     .falseMinutes = count % 7 == 5 ? 20.0 : 0,
+                                     .switchesGas = count % 3 != 2,
+                                     .controlsLate = count % 4 == 1});
                 }
     for (const LiveDive& dive : dives) {
         BaseAutoreleasePool pool;

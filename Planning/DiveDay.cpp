@@ -15,8 +15,10 @@ std::optional<DiveDay> DiveDay::fromPlan(const PN<BaseDictionary>& computationPa
     // host's indices hold.
     const auto addDives = [&](KeyRef key) {
         for (const auto& dive : BaseArray::items<DiveParameters>(DiveParameters::objectsFromDictionary(
-                 computationParameters.nonNull(), key, *makeObject<DiveParameters>())))
+                 computationParameters.nonNull(), key, *makeObject<DiveParameters>()))) {
+            dive->repairInstructions();
             day.dives_.push_back(dive);
+        }
     };
     addDives("Dives");
     day.selected_ = static_cast<uint32_t>(day.dives_.size());

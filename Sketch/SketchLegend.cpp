@@ -76,9 +76,11 @@ public:
         const auto divide = [&](LegendPlace place) {
             const Legend legend = layOut(place);
             const double right = margin + legend.width(), bottom = margin + legend.height();
+            const double arrow = margin + 3 * textSize_; // the north arrow stands in the other corner
             return Division{{0, 0, right, bottom},
-                            place == LegendPlace::Side ? CanvasBox{right, 0, width, height}
-                                                       : CanvasBox{0, bottom, width, height}};
+                            place == LegendPlace::Side
+                                ? CanvasBox{right, 0, width - arrow, height}
+                                : CanvasBox{0, std::max(bottom, arrow), width, height}};
         };
         const auto mapScale = [&](const Division& division) {
             return std::min(division.map.width() / content_.width, division.map.height() / content_.height);
@@ -103,6 +105,9 @@ private:
 
         const bool isCompact = std::min(viewport_.width(), viewport_.height()) < smallViewport &&
                                !dictionaryBool(scene_.renderOptions(), "full_legend", false);
+        // A small picture in space has no room to spare, and its ruler tells the depths.
+        if (isCompact && scene_.options().isIso() && scene_.options().isOnPaper)
+            return {};
         if (isCompact)
             keepSomeDepths(entries);
         if (entries.size() == 1)
@@ -299,6 +304,7 @@ private:
         const double shift = 0.5 * textSize_, depth = content_.bottomDepth;
         const ScreenPoint top = placeOf(corner, 0), bottom = placeOf(corner, depth);
         addLine({top.x + shift, top.y, bottom.x + shift, bottom.y}, 0.6);
+        scene_.reserveBox({top.x, top.y - smallSize_, top.x + shift + 4 * smallSize_, bottom.y + smallSize_});
         const double step = niceStep(0.25 * depth);
         double roomForText = top.y; // begins there: some figures are left out of a low ruler
         for (int i = 0; i * step <= depth + 1e-6 * step; ++i) {

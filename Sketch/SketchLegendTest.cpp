@@ -90,13 +90,13 @@ TEST(SketchLegend, hasRoomForWideCharacters) {
     EXPECT_TRUE(std::isnan(right)) << "the legend has the word";
 }
 
-TEST(SketchLegend, leavesTheMapFreeWhereItLiesBesideIt) {
+TEST(SketchLegend, coversNothingOnPaper) {
     const NN<BaseDictionary> sketch =
         parsed(R"({"frame": {"width": 100, "height": 75}, "bottom": 10, "items": [)" + depthAreas(9) + "]}");
     for (const auto& [width, height] : {std::pair(520.0, 260.0), {380.0, 300.0}, {200.0, 600.0}}) {
         const PN<BaseDictionary> drawing =
             renderSketchScene(sketch, parsed(R"({"theme": "slate"})"), width, height,
-                              parsed(R"({"full_legend": true, "legend_beside_map": true})"));
+                              parsed(R"({"full_legend": true, "on_paper": true})"));
         const double mapLeft = BaseDictionary::doubleForKey(drawing, "origin_x"),
                      scale = BaseDictionary::doubleForKey(drawing, "scale"),
                      mapTop = BaseDictionary::doubleForKey(drawing, "origin_y") - 75 * scale;

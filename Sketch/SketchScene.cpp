@@ -35,6 +35,7 @@ SketchOptions readOptions(const PN<BaseDictionary>& sketch, const PN<BaseDiction
     result.height = std::max(height, 1.0);
     result.kind = valueNamed(asBaseString(BaseDictionary::objectForKey(view, "kind")), SketchViewKind::Plan);
     result.hasDecorations = dictionaryBool(options, "decorations", true);
+    result.isOnPaper = dictionaryBool(options, "on_paper", false);
     result.selection = sketchText(options, "selection");
     result.isImperial = unitsModeNamed(BaseDictionary::stringForKey(options, "units")) == UnitsMode::Imperial;
     result.isCoarse = sketchText(options, "detail") == "coarse";
@@ -186,7 +187,7 @@ NN<BaseDictionary> SketchScene::render() {
         renderProfile();
     } else {
         buildDepthBands();
-        if (options_.isPlan() && dictionaryBool(renderOptions_, "legend_beside_map", false))
+        if (options_.isPlan() && options_.isOnPaper && options_.hasDecorations)
             makeRoomForLegend();
         setupCamera();
         renderPlanLayers();

@@ -21,6 +21,7 @@ struct SketchOptions {
     CanvasBox mapRoom{};  // the part that the frame is fitted into
     double textSize = 9;
     bool hasDecorations = true;
+    bool isOnPaper = false; // where nobody can move the map from under its legend
     bool isImperial = false;
     bool isCoarse = false; // while the user moves something
     std::string selection; // an item's id

@@ -209,8 +209,7 @@ void WidgetDiveSketch::drawContents(BaseDocumentPage& page) {
     const PN<BaseDictionary> sketch = BaseDictionary::dictionaryForKey(boundContent(), "sketch");
     if (!page.paints() || !sketch || rect().width < smallestFrame || rect().height < smallestFrame)
         return;
-    // On paper nobody can move the map from under its legend.
-    const auto options = BaseDictionary::dictionaryWithKeysAndValues({{"legend_beside_map", true}});
+    const auto options = BaseDictionary::dictionaryWithKeysAndValues({{"on_paper", true}});
     options->addEntriesFromDictionary(BaseDictionary::dictionaryForKey(boundContent(), "options"));
     const PN<BaseDictionary> drawing =
         renderSketchScene(sketch.nonNull(), BaseDictionary::dictionaryForKey(boundContent(), "view"),

@@ -37,7 +37,8 @@ void BaseDocumentTableCell::setContent(const TableCellContent& content, const PN
 // How the parts stand in a cell
 
 namespace {
-constexpr double margin = 2; // pt, around texts
+constexpr double margin = 2;            // pt, around texts
+constexpr double roundingError = 0.001; // pt
 
 TableCellMode modeOf(const BaseDocumentStyle& style) {
     const uint8_t mode = style.cellMode();
@@ -53,6 +54,15 @@ NN<BaseDocumentFont> titleFontOf(const BaseDocumentStyle& style) {
 NN<BaseDocumentFont> valueFontOf(const BaseDocumentStyle& style) {
     const PN<BaseDocumentFont> font = style.valueFont();
     return font ? font.nonNull() : titleFontOf(style);
+}
+
+// Whether a text that is too long for one line has room for several.
+bool hasRoomToWrap(BaseDocumentPage& page, const PN<BaseString>& text, const NN<BaseDocumentFont>& font,
+                   const DocumentRect& room) {
+    if (!text)
+        return false;
+    const double height = page.textHeight(text.nonNull(), font, room.width);
+    return height > page.textHeight("x"_S, font, room.width) && height <= room.height + roundingError;
 }
 
 // A line of text in the middle of a room's height.
@@ -77,10 +87,11 @@ double BaseDocumentTableCell::heightForWidth(BaseDocumentPage& page, double widt
     const NN<BaseString> text = BaseDocumentTextArea::resolvedText(content_.value, page);
     const NN<BaseDocumentFont> font = valueFontOf(*style);
     const double height = page.wrappedTextHeight(text, font, width);
+    if (mode != TableCellMode::MultiLine && mode != TableCellMode::TitleAndValue)
+        return height;
     // Lines that end between words may need more.
-    return mode == TableCellMode::MultiLine
-               ? std::max(height, page.textHeight(text, font, width - 2 * margin) + 2 * margin)
-               : height;
+    const double titleHeight = mode == TableCellMode::TitleAndValue ? titleFontOf(*style)->size() : 0;
+    return std::max(height, titleHeight + page.textHeight(text, font, width - 2 * margin) + 2 * margin);
 }
 
 void BaseDocumentTableCell::draw(BaseDocumentPage& page) {
@@ -101,7 +112,10 @@ void BaseDocumentTableCell::draw(BaseDocumentPage& page) {
         Text::drawText(page, content_.title, titleFont, {room.x, below.top(), room.width, titleHeight},
                        Text::Fit::Clip);
         const NN<BaseDocumentFont> font = valueFontOf(*style);
-        Text::drawText(page, content_.value, font, middleLine(below, font->size()), Text::Fit::Clip);
+        if (hasRoomToWrap(page, content_.value, font, below))
+            Text::drawText(page, content_.value, font, below, Text::Fit::Wrap);
+        else
+            Text::drawText(page, content_.value, font, middleLine(below, font->size()), Text::Fit::Clip);
         break;
     }
     case TableCellMode::MultiLine:

@@ -102,6 +102,21 @@ TEST(BaseDocumentTable, showsNothingOfTheRowBefore) {
         EXPECT_THAT(page, Not(HasSubstr("text 't'")));
 }
 
+TEST(BaseDocumentTable, wrapsALongValueBelowItsTitle) {
+    BaseAutoreleasePool pool;
+    const std::string longValue(60, 'v');
+    const TableDocument document{
+        .structure = R"("sections-order": ["low", "measured"], "sections": {"low": )" +
+                     section(R"("row-height": 24, "style": "titled")") + R"(, "measured": )" +
+                     section(R"("row-height-min": 24, "style": "titled")") + "}",
+        .content = R"({"low": [[{"value": ")" + longValue + R"("}]], "measured": [[{"value": ")" + longValue +
+                   R"("}], ["short"]]})",
+    };
+    EXPECT_THAT(document.pages(), ElementsAre(AllOf(HasSubstr("v…' left at 2 80 x 196 10\n"),
+                                                    HasSubstr(longValue + "' left at 2 48 x 196 20\n"),
+                                                    HasSubstr("text 'short' left at 2 26 x 196 10\n"))));
+}
+
 TEST(BaseDocumentTable, readsRowsByColumnOrderOrName) {
     BaseAutoreleasePool pool;
     const TableDocument document{

@@ -115,7 +115,7 @@ void DiveBriefingToPDF::addPlanFigures(const NN<BaseArray>& figures) const {
         }
         std::string gases;
         for (const auto& gas : GasBlends::items(parameters->getGasBlendsAvailable()))
-            append(gases, gas->getName()->text(), ", ");
+            append(gases, localizedOrFallback(gas->getName(), gas->getName()->text()), ", ");
         figures->addObject(figure(maxDepth, units_.length(depth)));
         figures->addObject(
             figure(localizedOrFallback("BRIEFING_BOTTOM_TIME"_S, "Bottom time"), Units::duration(duration)));
@@ -223,10 +223,11 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
     const auto table = [](const PN<BaseObject>& sections) {
         return BaseDictionary::dictionaryWithKeysAndValues({{"sections", sections}});
     };
+    const auto figures = BaseDictionary::dictionaryWithKeysAndValues({{"figures", keyFigures()}});
     const auto content = BaseDictionary::dictionaryWithKeysAndValues({
         {"b-title", site_->name()},
         {"c-subtitle", argument(subtitle())},
-        {"key-figures", table(BaseDictionary::dictionaryWithKeysAndValues({{"figures", keyFigures()}}))},
+        {"key-figures", table(figures)},
         {"h-description", argument(briefingDescriptionBesideSketch(siteRecord_))},
         {"sections-table", table(briefingSectionsTable(siteRecord_, briefingRecord_, units_))},
         {"z-footer", argument(footer())},
@@ -235,10 +236,19 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
     if (!BaseDictionary::dictionariesForKey(siteRecord_, "sketches").empty())
         content->setObjectsForKeys(
             {{"e-sketch-main", sketchContent(true)}, {"f-sketch-second", sketchContent(false)}});
-    if (layout_ == Layout::Slate)
-        content->setObjectsForKeys(
-            {{"h-plan", argument(slatePlan())}, {"i-emergency", argument(slateEmergency())}});
-    else
+    if (layout_ == Layout::Page) {
         content->setObjectForKey(photosTable(), "photos-table");
+        return content;
+    }
+    // The layout lets the lines flow on to the next page. Others may have an area for each text.
+    figures->setObjectForKey(slateRows(), "lines");
+    const auto text = [](const std::vector<std::string>& lines) {
+        constexpr size_t longest = 600; // bytes
+        std::string whole;
+        for (const std::string& line : lines)
+            append(whole, line, "\n");
+        return argument(shortened(whole, longest));
+    };
+    content->setObjectsForKeys({{"h-plan", text(slatePlan())}, {"i-emergency", text(slateEmergency())}});
     return content;
 }

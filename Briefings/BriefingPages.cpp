@@ -1,3 +1,4 @@
+#include "Briefings/BriefingVocabulary.h"
 #include "Briefings/DiveBriefingToPDF.h"
 #include "Core/IO/FileNames.h"
 
@@ -6,8 +7,6 @@
 using namespace BriefingTexts;
 
 namespace {
-constexpr size_t longestSlateText = 600; // bytes
-
 PN<BaseNumber> numberUnder(const PN<BaseDictionary>& record, KeyRef key) {
     return asBaseNumber(BaseDictionary::objectForKey(record, key));
 }
@@ -117,31 +116,42 @@ PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
     return BaseDictionary::dictionaryWithKeysAndValues({{"sections", groups}});
 }
 
-std::string DiveBriefingToPDF::slatePlan() const {
-    std::string text;
+std::vector<std::string> DiveBriefingToPDF::slatePlan() const {
+    std::vector<std::string> lines;
     for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes")) {
         const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
-        text += (name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name) + "\n";
-        text += direction.empty() ? "" : direction + "\n";
+        lines.push_back(name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name);
+        if (!direction.empty())
+            lines.push_back(direction);
     }
     for (const auto& signal : BaseDictionary::stringsForKey(siteRecord_, "signals"))
-        text += "• " + std::string(signal->text()) + "\n";
-    return shortened(text, longestSlateText);
+        lines.push_back("• " + vocabularyTitle("hand_signals", signal->text()));
+    return lines;
 }
 
-std::string DiveBriefingToPDF::slateEmergency() const {
+// What is needed first comes first: the oxygen and the radio channel.
+std::vector<std::string> DiveBriefingToPDF::slateEmergency() const {
     const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
-    std::string text;
-    for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
-        const std::string label = textOf(phone, "label");
-        text += (label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
-                textOf(phone, "number") + "\n";
-    }
-    if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
-        text += "VHF " + channel + "\n";
+    std::vector<std::string> lines;
     const std::string place = textOf(emergency, "oxygen_location"),
                       places = titlesOf("oxygen_places", emergency, "oxygen_places");
     if (!place.empty() || !places.empty())
-        text += "O2" + localizedOrFallback(": "_S, ": ") + (place.empty() ? places : place) + "\n";
-    return shortened(text, longestSlateText);
+        lines.push_back("O2" + localizedOrFallback(": "_S, ": ") + (place.empty() ? places : place));
+    if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
+        lines.push_back("VHF " + channel);
+    for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
+        const std::string label = textOf(phone, "label");
+        lines.push_back((label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
+                        textOf(phone, "number"));
+    }
+    return lines;
+}
+
+NN<BaseArray> DiveBriefingToPDF::slateRows() const {
+    const std::vector<std::string> plan = slatePlan(), emergency = slateEmergency();
+    const auto rows = makeObject<BaseArray>();
+    for (size_t i = 0; i < std::max(plan.size(), emergency.size()); ++i)
+        rows->addObject(row({i < plan.size() ? withWholeNumbers(plan[i]) : "",
+                             i < emergency.size() ? withWholeNumbers(emergency[i]) : ""}));
+    return rows;
 }

@@ -10,6 +10,11 @@ std::string trimmed(std::string_view text) {
     return std::string(BaseString::stringWithText(text)->stringByTrimmingWhitespace()->text());
 }
 
+std::string withWholeNumbers(std::string_view text) {
+    return std::string(
+        BaseString::stringWithText(text)->stringByReplacingRegex("([0-9]) "_S, "$1\u00A0")->text());
+}
+
 std::string textOf(const PN<BaseDictionary>& record, KeyRef key) {
     const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(record, key));
     return text && !trimmed(text->text()).empty() ? std::string(text->text()) : std::string();

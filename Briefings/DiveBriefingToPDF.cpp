@@ -53,6 +53,15 @@ void breakLongRows(const PN<BaseDictionary>& table, KeyRef rowsKey) {
             section->setObjectForKey(broken, rowsKey);
     }
 }
+
+void keepNumbersWhole(const PN<BaseDictionary>& figuresTable) {
+    const PN<BaseDictionary> sections = BaseDictionary::dictionaryForKey(figuresTable, "sections");
+    for (const auto& row : BaseArray::items(BaseDictionary::arrayForKey(sections, "figures")))
+        for (const Owned<BaseDictionary>& figure : BaseArray::dictionaries(asBaseArray(row)))
+            figure->setObjectForKey(BaseString::stringWithText(BriefingTexts::withWholeNumbers(
+                                        BaseDictionary::stringForKey(figure, "value")->text())),
+                                    "value");
+}
 } // namespace
 
 PN<BaseString> DiveBriefingToPDF::renderPDF(const NN<BaseString>& templatePath,
@@ -75,6 +84,7 @@ PN<BaseString> DiveBriefingToPDF::renderPDF(const NN<BaseString>& templatePath,
             "background-image");
 
     const NN<BaseDictionary> content = makeContent();
+    keepNumbersWhole(BaseDictionary::dictionaryForKey(content, "key-figures"));
     breakLongRows(BaseDictionary::dictionaryForKey(content, "sections-table"), "item");
     breakLongRows(BaseDictionary::dictionaryForKey(content, "photos-table"), "caption");
     const auto renderer = makeObject<BaseDocumentRendererPDF>();

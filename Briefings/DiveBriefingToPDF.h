@@ -35,8 +35,9 @@ private:
     PN<BaseDictionary> rosterTable() const;
     PN<BaseDictionary> photosTable() const;
     std::string photoPlace(const PN<BaseDictionary>& photo) const;
-    std::string slatePlan() const;
-    std::string slateEmergency() const;
+    std::vector<std::string> slatePlan() const; // a line each
+    std::vector<std::string> slateEmergency() const;
+    NN<BaseArray> slateRows() const; // both, side by side
 
     const Owned<SiteBriefing> site_;
     const Owned<DiveBriefing> briefing_; // null for a site alone

@@ -1,13 +1,19 @@
 #include "Briefings/DiveBriefingToPDF.h"
+#include "Briefings/BriefingVocabulary.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/JSONTest.h"
 #include "Platform/Environment.h"
 #include "Platform/UniqueIdentifier.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <cstdlib>
 #include <filesystem>
+#include <sstream>
+
+using testing::AllOf;
+using testing::ElementsAre;
+using testing::HasSubstr;
 
 namespace {
 std::string textOf(const PN<BaseString>& pdf) {
@@ -68,5 +74,49 @@ TEST(DiveBriefingToPDF, printsLongTextsWhole) {
         for (int i = 1; i <= 1000; ++i)
             ASSERT_NE(text.find("word" + std::to_string(i)), std::string::npos) << layout << " " << i;
     }
+    BaseFile::deleteFile(folder, BaseFile::DeleteContents);
+}
+
+TEST(DiveBriefingToPDF, putsWhatADiverNeedsFirstOnTheSlate) {
+    const BaseAutoreleasePool pool;
+    const PN<BaseString> folder = BaseFile::createPrivateTemporaryFolder();
+    const std::filesystem::path program = Platform::programPath();
+    const auto pagesOf = [&](const std::string& record) {
+        const auto site = makeObject<SiteBriefing>("Reef"_S);
+        site->record()->addEntriesFromDictionary(parsed(record));
+        const std::string layout = (program.parent_path() / "Templates/DIVEBRIEFING_SLATE.JSON").string();
+        const std::string text =
+            textOf(DiveBriefingToPDF(site, nullptr, ""_S, DiveBriefingToPDF::Layout::Slate,
+                                     BriefingTexts::Units(false))
+                       .renderPDF(BaseString::stringWithText(layout), folder.nonNull(), nullptr));
+        std::vector<std::string> pages;
+        std::istringstream stream(text);
+        for (std::string page; std::getline(stream, page, '\f');)
+            pages.push_back(page);
+        return pages;
+    };
+    // Three ways with their directions, all signals, and five numbers: the rest is on the next page.
+    std::string record =
+        R"({"emergency": {"vhf_channel": "16", "oxygen_location": "Under the seat", "phones": [)";
+    for (int i = 1; i <= 5; ++i)
+        record += std::string(i > 1 ? "," : "") +
+                  R"({"label": "The rescue station of harbour", "number": "+20 12 )" + std::to_string(i) +
+                  R"( 34"})";
+    record +=
+        R"(]}, "routes": [{"name": "N", "direction": "Along the wall"}, {"direction": "To the wreck"}, {"name": "S"}], "signals": [)";
+    for (const BriefingVocabularyEntry& signal : findVocabulary("hand_signals")->entries)
+        record += "\"" + std::string(signal.code) + "\",";
+    record.back() = ']';
+    const std::vector<std::string> pages = pagesOf(record + "}");
+    ASSERT_GT(pages.size(), 2u);
+    EXPECT_THAT(pages[0],
+                AllOf(HasSubstr("O2: Under the seat"), HasSubstr("VHF 16"), HasSubstr("Along the wall")));
+    for (int i = 1; i <= 5; ++i)
+        EXPECT_THAT(pages[0] + pages[1], HasSubstr("+20 12 " + std::to_string(i) + " 34"));
+    for (const BriefingVocabularyEntry& signal : findVocabulary("hand_signals")->entries)
+        EXPECT_THAT(pages[0] + pages[1], HasSubstr("• " + std::string(signal.title)));
+
+    // Also a site of which nothing is known has a front page.
+    EXPECT_THAT(pagesOf("{}"), ElementsAre(HasSubstr("Reef"), HasSubstr("After the dive")));
     BaseFile::deleteFile(folder, BaseFile::DeleteContents);
 }

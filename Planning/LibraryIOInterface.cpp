@@ -267,10 +267,12 @@ PN<BaseDictionary> LibraryIOInterface::planParametersSummary(const Parameters& p
 }
 
 PN<BaseDictionary> LibraryIOInterface::gasBlendLimits(const Parameters& parameters) {
+    const UnreadableValues unreadable;
     const auto gas = makeObject<GasBlend>(0.21, 0.0);
     if (!dive_->decodeFromDictionary(BaseDictionary::dictionaryForKey(parameters, "Dive_parameters")) ||
         !gas->decodeFromDictionary(BaseDictionary::dictionaryForKey(parameters, "Gas_blend")) ||
         rangeStatus(gas->getOxygenFraction(), 0.01, 1) != 0)
         return nullptr;
+    errors_->addEntriesFromDictionary(unreadable.errors());
     return BaseDictionary::dictionaryWithKeysAndValues({{"gas_blend_limits", dive_->getMODText(*gas)}});
 }

@@ -72,6 +72,8 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
         {R"({"api": "gas_blend_limits", "parameters": {}})", 0, "Unknown library error"},
         {R"({"api": "gas_blend_limits", "parameters": {"Dive_parameters": {}, "Gas_blend": {"O2_PP": 0}}})",
          0, "Unknown library error"},
+        {R"({"api": "gas_blend_limits", "parameters": {"Dive_parameters": {}, "Gas_blend": {"O2_PP": "0,5"}}})",
+         5, R"("O2_PP" : "Invalid object")"},
     };
     for (const auto& [request, code, text] : cases) {
         const Answer answer = ask(request.c_str());

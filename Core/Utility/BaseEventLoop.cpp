@@ -3,6 +3,8 @@
 #include "Core/Utility/ExceptionGuard.h"
 #include "Core/Utility/LockedPointer.h"
 
+#include <algorithm>
+
 namespace {
 constinit LazyStaticPointer<BaseEventLoop> sharedLoop([] { return makeObject<BaseEventLoop>(); });
 constinit thread_local BaseAutoreleasePool* hostPool = nullptr; // set on the host's main thread alone
@@ -21,20 +23,25 @@ void BaseEventLoop::post(FunctionArgument<void()> block) {
 }
 
 void BaseEventLoop::runOnce() {
-    // Recursive, since a block may call the host, which runs the loop while it shows a dialog.
+    constexpr unsigned mostSteps = 100; // a host may run the loop in every callback, and the stack ends
     const std::unique_lock step(running_, std::try_to_lock);
-    if (!step)
+    if (!step || openSteps_ == mostSteps)
         return;
-    Blocks blocks;
+    std::vector<Block> posted;
     {
         const std::lock_guard lock(mutex_);
-        queue_.swap(blocks);
+        queue_.swap(posted);
     }
-    for (const auto& block : blocks) {
+    std::ranges::move(posted, std::back_inserter(waiting_));
+    ++openSteps_;
+    for (const uint64_t end = startedBlocks_ + waiting_.size(); startedBlocks_ < end;) {
         BaseAutoreleasePool pool;
-        runGuarded("Event loop block", [&] { (*block)(); });
+        const Block block = std::move(waiting_.front());
+        waiting_.pop_front();
+        ++startedBlocks_;
+        runGuardedForHost("Event loop block", [&] { (*block)(); });
     }
-    blocks.clear();
+    --openSteps_;
     if (hostPool)
         hostPool->drain();
     flushObjectCounters();

@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseFunction.h"
 
+#include <deque>
 #include <mutex>
 #include <vector>
 
@@ -17,16 +18,22 @@ public:
     // One step: runs the blocks posted so far, each in a pool of its own, then drains the host's pool. What a
     // block throws is logged; the next one runs. Meant for the host's main thread alone; does nothing while
     // another thread runs a step, so that no two blocks ever run at once.
+    //
+    // A block may call the host, which runs the loop while it shows a dialog. Such an inner step goes on
+    // where the outer one is, so that nothing waits for the dialog's end or is overtaken.
     void runOnce();
 
     // The pool that lives on the host's main thread from its start to the end of the process.
     static void setHostAutoreleasePool(BaseAutoreleasePool* pool);
 
 private:
-    using Blocks = std::vector<Owned<BaseFunction<void()>>>;
+    using Block = Owned<BaseFunction<void()>>;
 
-    std::recursive_mutex running_; // held by the thread that runs a step
+    std::recursive_mutex running_; // held by the thread that runs a step; guards the next three
+    std::deque<Block> waiting_;    // of the steps that have begun
+    uint64_t startedBlocks_ = 0;   // since the beginning
+    unsigned openSteps_ = 0;       // one within the other
 
     std::mutex mutex_; // guards everything below
-    Blocks queue_;
+    std::vector<Block> queue_;
 };

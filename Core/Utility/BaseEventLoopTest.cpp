@@ -6,6 +6,7 @@
 
 #include <gmock/gmock.h>
 
+#include <numeric>
 #include <stdexcept>
 
 using testing::ElementsAre;
@@ -32,6 +33,32 @@ TEST(BaseEventLoop, runsWhatWasPostedBeforeTheStep) {
     EXPECT_THAT(calls, ElementsAre(1, 2, 3));
     runOnce();
     EXPECT_EQ(calls.size(), 3u);
+}
+
+// A host runs the loop while it shows a dialog, and a careless one in every callback.
+TEST(BaseEventLoop, aDialogHoldsNothingUp) {
+    std::vector<int> calls;
+    const auto call = [&](int number) { return [&, number] { calls.push_back(number); }; };
+    BaseEventLoop::post([&] {
+        BaseEventLoop::post(call(4));
+        runOnce();
+        calls.push_back(5);
+    });
+    for (const int number : {1, 2, 3})
+        BaseEventLoop::post(call(number));
+    runOnce();
+    EXPECT_THAT(calls, ElementsAre(1, 2, 3, 4, 5));
+
+    constexpr int many = 20000; // more than the stack would hold
+    std::vector<int> started, all(many);
+    std::iota(all.begin(), all.end(), 0);
+    for (const int number : all)
+        BaseEventLoop::post([&, number] {
+            started.push_back(number);
+            runOnce();
+        });
+    runOnce();
+    EXPECT_EQ(started, all);
 }
 
 TEST(BaseEventLoop, aFaultyBlockStopsNoOther) {

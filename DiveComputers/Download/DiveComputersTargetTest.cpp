@@ -105,6 +105,9 @@ TEST_F(DiveComputersThreads, everyDownloadEndsAlike) {
     const Case cases[] = {
         {R"({"dives_count":2,"fingerprint":"ZVPzAA==","left_out":0,"status":"Completed"})",
          [](Host&, const std::string&) { return false; }},
+        // A dialog stays open for the whole download.
+        {R"({"dives_count":2,"fingerprint":"ZVPzAA==","left_out":0,"status":"Completed"})",
+         on("DidIdentify", [](Host& host) { EXPECT_TRUE(host.runUntilEnd(1)); })},
         {R"({"dives_count":0,"error":"No answer from the dive computer","fingerprint":"b2xk","left_out":0,)"
          R"("status":"NoAnswer"})",
          on("RequestBLEWrite", [](Host&) {}),

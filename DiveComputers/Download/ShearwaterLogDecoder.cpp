@@ -94,9 +94,11 @@ PN<BaseString> ShearwaterLogDecoder::decodeBlockLog(DownloadedDive& dive) const 
 
     ShearwaterProfile profile(header, dive);
     const Bytes samples = log_.subspan(blockSize, log_.size() - 3 * blockSize);
-    for (size_t offset = 0; offset < samples.size(); offset += recordSize)
-        if (!profile.addSample(samples.subspan(offset, recordSize), false))
+    for (size_t offset = 0; offset < samples.size(); offset += recordSize) {
+        const Bytes sample = samples.subspan(offset, recordSize);
+        if (!ShearwaterProfile::isEmpty(sample) && !profile.addSample(sample, false))
             return tooManyGases();
+    }
     return profile.finish() ? PN<BaseString>() : tooManyGases();
 }
 

@@ -84,6 +84,7 @@ TEST(ShearwaterLogDecoder, readsBlocksInFeet) {
                       {21, 1, 30},
                       {22, 1, 5},
                       {27, 2, 0x1400}}),
+        logBytes(2 * 32, {}), // never written
         logBytes(128, {{4, 2, 100}, {6, 2, 25}}),
         logBytes(128, {{2, 4, 0xFFFFFFFF}, {10, 1, 0x93}, {13, 1, 3}}),
     });
@@ -191,9 +192,8 @@ TEST(ShearwaterLogDecoder, followsTransmittersThroughTheDive) {
     const DownloadedDive dive = decode(recordLog({
         logRecord(0x14, {{16, 1, 14}}),
         logRecord(0x16, {{20, 2, 0x5431}, {23, 2, 0x0001}}), // "T1"; the other has no name
-        heard(0xFFFF, 0xFFFF), heard(0xFFFF, 0x0800),
-        logRecord(0xE1, {{1, 2, 0xFFFF}, {3, 2, 100}, {5, 2, 200}}), heard(0x1400, 0x0700),
-        heard(0xFFFE, 0x0600), logRecord(0x02, {{1, 2, 1500}}),
+        heard(0xFFFF, 0), heard(0xFFFF, 0x0800), logRecord(0xE1, {{1, 2, 0xFFFF}, {3, 2, 100}, {5, 2, 200}}),
+        heard(0x1400, 0x0700), heard(0xFFFE, 0x0600), heard(0xF000, 0x1000), logRecord(0x02, {{1, 2, 1500}}),
         logRecord(0xE1, {{1, 2, 100}}), // belongs to no regular sample
     }));
     constexpr double twoPSI = 2 * 6894.75729;

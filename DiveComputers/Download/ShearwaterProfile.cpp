@@ -5,6 +5,7 @@
 namespace {
 constexpr double twoPSI = 2 * 0.0689475729 * 1e5; // Pa, the unit of all cylinder pressures
 constexpr uint16_t noTransmitter = 0xFFF0;        // this and above: codes in place of a pressure
+constexpr uint16_t pressureBits = 0xFFF;          // all 0 while the transmitter wasn't heard
 } // namespace
 
 void ShearwaterProfile::readCalibration() {
@@ -131,7 +132,7 @@ void ShearwaterProfile::addFreediveSamples(Bytes record) {
     hasFreediveSamples_ = true;
     for (size_t offset = 0; offset < recordSize; offset += groupSize) {
         const Bytes group = record.subspan(offset, groupSize);
-        if (std::ranges::all_of(group, [](uint8_t byte) { return byte == 0; }))
+        if (isEmpty(group))
             return;
         ProfilePoint& point = addPoint();
         const double pressure = (wordAt(group, 1) - header_.surfacePressure) * 100.0;
@@ -190,9 +191,9 @@ void ShearwaterProfile::addTank(size_t transmitter) {
     const size_t index = dive_.tanks.size();
     for (size_t i = 0; i < transmitters_.size(); ++i) {
         const uint16_t word = transmitters_[i][transmitter];
-        if (word >= noTransmitter)
+        if (word >= noTransmitter || !(word & pressureBits))
             continue;
-        const double pressure = (word & 0xFFF) * twoPSI;
+        const double pressure = (word & pressureBits) * twoPSI;
         if (dive_.tanks.size() == index)
             dive_.tanks.push_back({pressure, pressure, Owned<BaseString>(tankName(transmitter))});
         dive_.tanks[index].endPressure = pressure;

@@ -55,6 +55,10 @@ public:
     using Bytes = std::span<const uint8_t>;
     static constexpr size_t recordSize = 32; // bytes, as those of a sample in blocks
     static constexpr size_t maxGases = 20;
+    // Nothing but zeros: the computer has not written there.
+    static bool isEmpty(Bytes bytes) {
+        return std::ranges::all_of(bytes, [](uint8_t byte) { return byte == 0; });
+    }
 
     // The header and the dive have to outlive it.
     ShearwaterProfile(const ShearwaterLogHeader& header, DownloadedDive& dive)

@@ -7,11 +7,11 @@ constinit std::atomic<UnitsMode> processMode{UnitsMode::Metric};
 constinit thread_local int scopeMode = -1; // that of the thread's innermost scope, -1 for none
 } // namespace
 
-UnitsMode unitsModeNamed(const PN<BaseString>& name) {
-    for (const UnitsMode mode : {UnitsMode::Imperial, UnitsMode::SI})
+UnitsMode unitsModeNamed(const PN<BaseString>& name, UnitsMode defaultMode) {
+    for (const UnitsMode mode : {UnitsMode::Metric, UnitsMode::Imperial, UnitsMode::SI})
         if (name && name->compareCaseInsensitive(nameOf(mode)) == 0)
             return mode;
-    return UnitsMode::Metric;
+    return defaultMode;
 }
 
 UnitsMode currentUnitsMode() {

@@ -8,8 +8,8 @@ constexpr SmartEnumBase namesOf(UnitsMode) {
     return "Metric, Imperial, SI,U8";
 }
 
-// The mode of a name in capital or small letters, since hosts send both; Metric for any other text.
-UnitsMode unitsModeNamed(const PN<BaseString>& name);
+// The mode of a name in capital or small letters, since hosts send both; the default for any other text.
+UnitsMode unitsModeNamed(const PN<BaseString>& name, UnitsMode defaultMode = UnitsMode::Metric);
 
 // The mode in which the calling thread formats texts: that of its innermost scope, else the process's.
 UnitsMode currentUnitsMode();

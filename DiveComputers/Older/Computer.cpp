@@ -3,6 +3,7 @@
 #include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseDate.h"
+#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
 #include "DiveComputers/LiveSetup.h"
 #include "Model/CompositeUnit.h"
@@ -51,18 +52,20 @@ void Computer::setSettings(const NN<BaseDictionary>& settings) {
 }
 
 void Computer::readSettings(const NN<BaseDictionary>& settings) {
-    const auto gradientFactor = [&](KeyRef key, double defaultValue) {
-        return LiveSetup::gradientFactor(BaseDictionary::numberForKey(settings, key), defaultValue);
+    const auto number = [&](KeyRef key) {
+        return BaseDictionary::numberForKey(settings, key, NAN, NumberTexts::Accept);
     };
-    mode_ = readEnumValue(settings, "dive_mode", ComputerMode::Recreational);
-    conservatism_ = readEnumValue(settings, "rec_conservatism", Conservatism::Medium);
-    water_.type = readEnumValue(settings, "Water_type", WaterType::Salt1030);
-    setUnitsMode(unitsModeNamed(BaseDictionary::stringForKey(settings, "Units_mode")));
-    setPoint_ = BaseDictionary::numberForKey(settings, "set_point");
-    if (!LiveSetup::isSetPoint(setPoint_))
-        setPoint_ = 1.3;
-    gradientFactors_ = {gradientFactor("GF_low", 0.5), gradientFactor("GF_hi", 0.85)};
-    isHeliumPenaltyDisabled_ = BaseDictionary::boolForKey(settings, "Disable_Helium_Penalty");
+    mode_ = readEnumValue(settings, "dive_mode", mode_);
+    conservatism_ = readEnumValue(settings, "rec_conservatism", conservatism_);
+    water_.type = readEnumValue(settings, "Water_type", water_.type);
+    setUnitsMode(unitsModeNamed(BaseDictionary::stringForKey(settings, "Units_mode"), getUnitsMode()));
+    if (LiveSetup::isSetPoint(number("set_point")))
+        setPoint_ = number("set_point");
+    gradientFactors_ = {LiveSetup::gradientFactor(number("GF_low"), gradientFactors_.low),
+                        LiveSetup::gradientFactor(number("GF_hi"), gradientFactors_.high)};
+    const PN<BaseObject> isDisabled = BaseDictionary::objectForKey(settings, "Disable_Helium_Penalty");
+    if (isDisabled && !asBaseNull(isDisabled))
+        isHeliumPenaltyDisabled_ = boolValue(isDisabled);
     applyUnits();
 }
 
@@ -215,8 +218,17 @@ void Computer::updateGases() {
     if (!dive_)
         return;
     available->addObjectIfAbsent(activeGas_);
+    dive_->setDiveMode(diveMode());
+    dive_->setSetpoint(setPoint_);
     dive_->setCurrentGas(activeGas_);
     dive_->setAvailableGases(available);
+    dive_->refresh(); // a bailout may make the way up much longer
+}
+
+DiveMode Computer::diveMode() const {
+    constexpr DiveMode modes[] = {DiveMode::OpenCircuit, DiveMode::OpenCircuit,
+                                  DiveMode::ClosedCircuitRebreather, DiveMode::Bailout};
+    return modes[static_cast<size_t>(mode_)];
 }
 
 // Dives
@@ -230,17 +242,14 @@ PN<LoggedDive> Computer::lastDive() {
 
 void Computer::startDive(double start) {
     DebugManager::log(LogLevel::Warning, "Dive did start !");
-    constexpr DiveMode modes[] = {DiveMode::OpenCircuit, DiveMode::OpenCircuit,
-                                  DiveMode::ClosedCircuitRebreather, DiveMode::Bailout};
     const auto computation = makeObject<ComputationParameters>();
     const auto [low, high] = currentGradientFactors();
     computation->setGradientFactors(low, high);
     const auto parameters = makeObject<DiveParameters>();
     parameters->setWaterType(water_.type);
     parameters->setPressureAtSeaLevel(water_.surfacePressure);
-    parameters->setDiveMode(modes[static_cast<size_t>(mode_)]);
+    parameters->setDiveMode(diveMode());
     dive_ = makeObject<CurrentDive>(start, lastDive(), computation, parameters);
-    dive_->setSetpoint(setPoint_);
     applyConservatism();
     updateGases();
     thresholdSince_ = start;
@@ -257,6 +266,10 @@ void Computer::finishDive() {
     thresholdSince_ = 0;
 }
 
+WaterColumn Computer::water() const {
+    return {dive_ ? dive_->getWaterType() : water_.type, water_.surfacePressure};
+}
+
 void Computer::registerPressure(double ambientPressure, double temperature, double time) {
     constexpr double beginsBelow = 1, endsAbove = 0.5;                            // m
     constexpr double shortestStart = 29, shortestEnd = 59, longestGap = 6 * 3600; // s
@@ -264,7 +277,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(time))
         return;
     temperature_ = temperature;
-    const double depth = depthFromAbsolutePressure(ambientPressure, water_);
+    const double depth = depthFromAbsolutePressure(ambientPressure, water());
     if (time - std::exchange(lastReading_, time) > longestGap) { // nobody knows what he did since
         if (dive_)
             finishDive();
@@ -336,7 +349,7 @@ NN<BaseDictionary> Computer::mainScreen() {
     // On the loop he breathes the setpoint, whatever the diluent would give.
     const double ppO2 = dive_ && mode_ == ComputerMode::Rebreather
                             ? dive_->getPPO2()
-                            : activeGas_->getPPO2AtPressure(absolutePressureAtDepth(depth, water_));
+                            : activeGas_->getPPO2AtPressure(absolutePressureAtDepth(depth, water()));
 
     NN<BaseDictionary> deco = screenItem("kNDL"_S, unknown);
     NN<BaseString> temperature = unknown;

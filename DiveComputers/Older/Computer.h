@@ -29,13 +29,14 @@ public:
     bool save() const { return saveToJSONFile(folder_); }
 
     NN<BaseDictionary> settings() const;
+    // Also for the dive in progress. What is missing or can't be read stays as it is.
     void setSettings(const NN<BaseDictionary>& settings);
     // The gases that the diver edits in the current mode. An empty list has no place in the modes with one
     // gas and throws an UnexpectedNullException.
     NN<GasBlends> editableGases() const;
     void setEditableGases(const NN<GasBlends>& gases);
 
-    // Finds the start and the end of dives. What is no pressure is ignored.
+    // Finds the start and the end of dives. What is no pressure, or has no time, is ignored.
     void registerPressure(double ambientPressure, double temperature, double time);
     NN<BaseDictionary> mainScreen();
 
@@ -50,7 +51,9 @@ private:
     void applyConservatism(); // to the dive in progress
     ComputationParameters::GradientFactors currentGradientFactors() const;
     void updateGases();
+    DiveMode diveMode() const;
     static NN<GasBlend> selectedGas(const NN<GasBlends>& gases);
+    WaterColumn water() const; // in a dive the one that it began in
     PN<LoggedDive> lastDive();
     void startDive(double start);
     void finishDive();

@@ -140,6 +140,32 @@ TEST_F(ComputerTest, conservatismMakesTheStopsLonger) {
     EXPECT_LT(minutesUp(R"({"dive_mode": "Closed_Circuit_Rebreather"})"), medium); // the loop holds 1.3 bar
 }
 
+TEST_F(ComputerTest, settingsCountInMidDive) {
+    const auto minutesUp = [&](const char* settings, const char* change) {
+        const auto computer = makeObject<Computer>(path("any"));
+        computer->setSettings(parsed(settings));
+        for (double time = 0; time < 25 * minute; time += 20)
+            read(*computer, time, 40);
+        computer->setSettings(parsed(change));
+        const int atOnce = std::stoi(valueAt(*computer, "1"));
+        read(*computer, 25 * minute, 40);
+        EXPECT_NEAR(std::stoi(valueAt(*computer, "1")), atOnce, 2) << change;
+        return std::stoi(valueAt(*computer, "1"));
+    };
+    constexpr char loop[] = R"({"dive_mode": "Closed_Circuit_Rebreather"})";
+    const int onLoop = minutesUp(loop, "{}");
+    EXPECT_GT(minutesUp(loop, R"({"set_point": 0.7})"), onLoop + 5);
+    EXPECT_GT(minutesUp(loop, R"({"dive_mode": "Bailout"})"), onLoop + 10);
+
+    // What is not sent, or can't be read, stays.
+    constexpr char cautious[] = R"({"dive_mode": "Open_Circuit_Tec", "GF_low": "0.3", "GF_hi": "70"})";
+    const int up = minutesUp(cautious, "{}");
+    EXPECT_GT(up, minutesUp(cautious, R"({"GF_low": 0.5, "GF_hi": 0.85})") + 10);
+    EXPECT_EQ(minutesUp(cautious, R"({"Units_mode": "Imperial", "GF_low": "low", "GF_hi": null,
+                                      "dive_mode": 7, "set_point": 0, "Water_type": "Fresh"})"),
+              up);
+}
+
 TEST_F(ComputerTest, aLogbookOfAnotherVersionIsBegunAnew) {
     const auto lastDepth = [&] {
         const PN<LoggedDive> dive = makeObject<DivesDatabase>(path("logbook.sql"))->lastDive();

@@ -141,18 +141,23 @@ void DiveComputerTarget::addOlderComputer() {
                 change(context);
         });
     };
-    addChange("setSettings"_S, [this](const ApiHandlerContext& context) {
+    // What could not be stored counts until the engine ends.
+    const auto save = [this](ApiHandlerContext& context) {
+        if (!olderComputer_->save())
+            context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
+    };
+    addChange("setSettings"_S, [this, save](ApiHandlerContext& context) {
         olderComputer_->setSettings(context.parameters.nonNull());
-        olderComputer_->save();
+        save(context);
     });
-    addChange("setEditableGas"_S, [this](const ApiHandlerContext& context) {
+    addChange("setEditableGas"_S, [this, save](ApiHandlerContext& context) {
         olderComputer_->setEditableGases(Computer::gasesFromDictionary(context.parameters, "gas_list"));
-        olderComputer_->save();
+        save(context);
     });
     addChange("register_pressure"_S, [this](const ApiHandlerContext& context) {
         constexpr double millibar = 100; // Pa
         olderComputer_->registerPressure(number(context, "pressure", 0) * millibar, temperature_,
-                                         number(context, "ts", 0));
+                                         number(context, "ts"));
     });
     addChange("register_temperature"_S, [this](const ApiHandlerContext& context) {
         temperature_ = temperatureToKelvin(number(context, "temp", 0), TemperatureUnit::Celsius);

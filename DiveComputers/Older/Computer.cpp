@@ -257,13 +257,20 @@ void Computer::startDive(double start) {
 
 void Computer::finishDive() {
     DebugManager::log(LogLevel::Warning, "Dive did end !");
-    database_->commitDive(*dive_);
-    // Also when the logbook can't take it, the next dive must not begin rested.
-    const PN<LoggedDive> stored = database_->lastDive();
-    lastDive_ = stored && stored->getStart() == dive_->getStart() ? stored : PN<LoggedDive>(dive_);
+    lastDive_ = dive_;
     isLastDiveKnown_ = true;
+    unstoredDives_->addObject(dive_);
+    storeDives();
     dive_ = nullptr;
     thresholdSince_ = 0;
+}
+
+void Computer::storeDives() {
+    while (const PN<LoggedDive> dive = BaseTypedArray<LoggedDive>::objectAtIndex(unstoredDives_, 0)) {
+        if (!database_->commitDive(*dive))
+            return;
+        unstoredDives_->removeObjectAtIndex(0);
+    }
 }
 
 WaterColumn Computer::water() const {
@@ -292,7 +299,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
         else if (time - thresholdSince_ >= shortestStart)
             startDive(thresholdSince_);
         if (!dive_)
-            return;
+            return storeDives();
     }
     constexpr double roomTemperature = 293.15;
     dive_->bridgeGap(depth, ambientPressure, time);
@@ -328,6 +335,7 @@ NN<BaseString> inMinutes(double seconds) {
 
 NN<BaseString> Computer::surfaceIntervalText() {
     constexpr double hour = 3600, longestInHours = 36 * hour, longest = 999 * hour;
+    storeDives();
     const PN<LoggedDive> last = lastDive();
     const double elapsed = std::max(0.0, BaseDate::getTimestamp() - (last ? last->getEnd() : 0));
     if (elapsed >= longest)

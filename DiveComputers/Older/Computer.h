@@ -57,6 +57,7 @@ private:
     PN<LoggedDive> lastDive();
     void startDive(double start);
     void finishDive();
+    void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();
 
     const Owned<BaseString> folder_;
@@ -82,4 +83,5 @@ private:
     Owned<CurrentDive> dive_;   // null at the surface
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks
+    const Owned<BaseTypedArray<LoggedDive>> unstoredDives_ = makeObject<BaseTypedArray<LoggedDive>>();
 };

@@ -96,6 +96,15 @@ TEST_F(ComputerTest, theNextDiveIsNotRestedWithoutALogbook) {
             read(*each, time, 30);
     }
     EXPECT_EQ(valueAt(*broken, "1"), valueAt(*computer, "1"));
+
+    // As soon as there is one, it gets what it has missed.
+    diveTo(*broken, 20, 5, 3600 + 10 * minute);
+    std::filesystem::remove(path("full/logbook.sql")->bytes());
+    valueAt(*broken, "0");
+    int64_t dives = 0;
+    ASSERT_TRUE(SQLWrapper::executeQuery(SQLWrapper::open(path("full/logbook.sql/x/logbook.sql"), 0),
+                                         "SELECT COUNT(*) FROM dives"_S, &dives));
+    EXPECT_EQ(dives, 2);
 }
 
 TEST_F(ComputerTest, settingsSurviveARestart) {

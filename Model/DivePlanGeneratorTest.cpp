@@ -7,6 +7,7 @@
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 NN<BaseDictionary> unitValue(double value, const char* type) {
@@ -289,44 +290,59 @@ TEST(GasPlanningTest, missesEveryGasThatIsMissing) {
 
 TEST(GasPlanningTest, tellsThePressuresOfEachCylinder) {
     BaseAutoreleasePool pool;
-    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
-    const auto generator = makeObject<DivePlanGenerator>(
-        parameters, diveParameters({.levels = {{30, 20}},
-                                    .cylinders = {{"Air", 12, "BOTTOM", "THIRDS"},
-                                                  {"Air", 24, "BOTTOM", "PRESSURE", 5e6},
-                                                  {"EAN 50", 7, "STAGE", "THIRDS"}}}));
-    const PN<BaseDictionary> planning =
-        ComputedDives::objectAtIndex(generator->getPlans(), 0)->getGasPlanning();
-    const PN<BaseArray> entries = BaseDictionary::arrayForKey(planning, "cylinders");
-    const auto value = [&](uint32_t index, KeyRef key) {
+    const auto pressuresFor = [](const PlannedDive& dive) {
+        const auto generator =
+            makeObject<DivePlanGenerator>(computationParameters(0.3, 0.85), diveParameters(dive));
+        return BaseDictionary::arrayForKey(
+            ComputedDives::objectAtIndex(generator->getPlans(), 0)->getGasPlanning(), "cylinders");
+    };
+    const auto value = [](const PN<BaseArray>& entries, uint32_t index, KeyRef key) {
         return BaseDictionary::doubleForKey(asBaseDictionary(BaseArray::objectAtIndex(entries, index)), key);
     };
+    const PN<BaseArray> entries = pressuresFor({.levels = {{30, 20}},
+                                                .cylinders = {{"Air", 12, "BOTTOM", "THIRDS"},
+                                                              {"Air", 24, "BOTTOM", "PRESSURE", 5e6},
+                                                              {"EAN 50", 7, "STAGE", "THIRDS"}}});
     ASSERT_EQ(BaseArray::count(entries), 3u);
-    EXPECT_NEAR(value(1, "needed"), 2 * value(0, "needed"), 1e-6); // by what they hold
-    EXPECT_EQ(value(0, "end_pressure"), value(1, "end_pressure"));
-    EXPECT_NEAR(value(0, "turn_pressure"), 20000000 * 2 / 3.0, 1);
-    const double rockBottom = value(0, "rock_bottom_pressure");
+    EXPECT_NEAR(value(entries, 1, "needed"), 2 * value(entries, 0, "needed"), 1e-6); // by what they hold
+    EXPECT_EQ(value(entries, 0, "end_pressure"), value(entries, 1, "end_pressure"));
+    EXPECT_NEAR(value(entries, 0, "turn_pressure"), 20000000 * 2 / 3.0, 1);
+    const double rockBottom = value(entries, 0, "rock_bottom_pressure");
     EXPECT_GE(rockBottom, 5000000);
     EXPECT_NEAR(std::remainder(rockBottom, 1000000), 0, 1e-6); // whole tens of bar
-    EXPECT_EQ(value(2, "needed"), 0);                          // the dive leaves it untouched
-    EXPECT_EQ(value(2, "end_pressure"), 20000000);
+    EXPECT_EQ(value(entries, 2, "needed"), 0);                 // the dive leaves it untouched
+    EXPECT_EQ(value(entries, 2, "end_pressure"), 20000000);
+
+    const PN<BaseArray> loop = pressuresFor({.levels = {{60, 20}},
+                                             .gases = {"Trimix 18/45"},
+                                             .mode = DiveMode::ClosedCircuitRebreather,
+                                             .cylinders = {{"Oxygen", 3, "OXYGEN"}}});
+    EXPECT_LT(value(loop, 0, "ascent_start_pressure"), 19900000);
+    EXPECT_LT(value(loop, 0, "end_pressure"), value(loop, 0, "ascent_start_pressure"));
 }
 
-// A stage cylinder can hold enough for one diver and too little for two. At 200 bar the pressure to keep,
-// rounded to tens of bar, is no higher than that of the full cylinder.
-TEST(GasPlanningTest, aCylinderBelowTheRockBottomIsNeverFine) {
+// A stage cylinder can hold enough for one diver and too little for two.
+TEST(GasPlanningTest, aCylinderIsFineWhenItHoldsTheRockBottom) {
     BaseAutoreleasePool pool;
-    const auto generator = makeObject<DivePlanGenerator>(
-        computationParameters(0.5, 0.75),
-        diveParameters({.levels = {{45, 22}},
-                        .gases = {"Air", "EAN 50"},
-                        .cylinders = {{"Air", 80, "BOTTOM", "PRESSURE", 5e6},
-                                      {"EAN 50", 5.7, "STAGE", "PRESSURE", 3e6}}}));
-    const PN<ComputedDive> plan = ComputedDives::objectAtIndex(generator->getPlans(), 0);
-    const std::string planning = json(plan->getGasPlanning());
-    EXPECT_THAT(planning, HasSubstr(R"("status":"OK")"));
-    EXPECT_THAT(planning, HasSubstr(R"("status":"BELOW_ROCK_BOTTOM")"));
-    EXPECT_THAT(json(plan->encodeToDictionary()), HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
+    const auto issuesWith = [](const PlannedCylinder& stage, double problemSolvingTime) {
+        const NN<ComputationParameters> parameters = computationParameters(0.5, 0.75);
+        const PN<BaseDictionary> stored = parameters->encodeToDictionary();
+        BaseDictionary::dictionaryForKey(stored, "Advanced_parameters")
+            ->setObjectForKey(unitValue(problemSolvingTime, "time"), "Gas_planning_problem_solving_time");
+        parameters->decodeFromDictionary(stored);
+        const auto dive = diveParameters({.levels = {{45, 22}},
+                                          .gases = {"Air", "EAN 50"},
+                                          .cylinders = {{"Air", 80, "BOTTOM", "PRESSURE", 5e6}, stage}});
+        return json(makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary());
+    };
+    // At 200 bar the pressure to keep, rounded to tens of bar, is no higher than that of the full cylinder.
+    const std::string tooSmall = issuesWith({"EAN 50", 5.7, "STAGE"}, 60);
+    EXPECT_THAT(tooSmall, HasSubstr(R"("status":"BELOW_ROCK_BOTTOM")"));
+    EXPECT_THAT(tooSmall, HasSubstr("BELOW_ROCK_BOTTOM|Nitrox 50|(200 bar)"));
+    // And here it is all that the full one has.
+    const std::string justEnough = issuesWith({"EAN 50", 15.1, "STAGE", "PRESSURE", 0, 250}, 60);
+    EXPECT_THAT(justEnough, Not(HasSubstr("BELOW_ROCK_BOTTOM")));
+    EXPECT_EQ(issuesWith({"EAN 50", 5.7, "STAGE"}, -9000), issuesWith({"EAN 50", 5.7, "STAGE"}, 0));
 }
 
 TEST(DiveTableGeneratorTest, everyCellIsThePlanOfThatDive) {

@@ -35,6 +35,8 @@ TEST(GasBlendTest, hasANameForEachReader) {
         const PN<GasBlend> again = named(name);
         EXPECT_EQ(again && again->isEqual(*gas), oxygen != 0.18) << name;
     }
+    // A diluent that nobody uses is not checked.
+    EXPECT_EQ(makeObject<GasBlend>(1e8, 0.0)->getName()->text(), "OXYGEN");
 }
 
 TEST(GasBlendTest, readsOnlyNamesOfGasesThatExist) {

@@ -43,7 +43,8 @@ public:
     // False and logged when the dive is invalid or can't be stored: nothing has changed, in the entry
     // neither. "modified" is the caller's business (LogEntry::markChanged).
     bool saveEntry(const NN<LogEntry>& entry, Origin origin = Origin::Here) const;
-    // False when there is no such dive, and when it can't be deleted. Its files stay: remove them afterwards.
+    // False when there is no such dive, and when it can't be deleted. Its files stay: retire the photos in
+    // the same transaction (retirePhotoFiles).
     bool deleteEntry(const NN<BaseString>& uuid, Origin origin = Origin::Here) const;
 
     // Looking up dives. Null, 0 or an empty list for none, and after a failure, which is logged. Rows that

@@ -45,7 +45,8 @@ public:
     static PN<BaseDictionary> fromComputerDive(const NN<BaseDictionary>& record,
                                                const PN<BaseDictionary>& computer, double deviceUTCOffset);
     // A stored dive with what the computer knows better, from the result above. What the diver has entered
-    // stays: identity, notes, photos, positions, names and roles of cylinders.
+    // stays: identity, notes, photos, positions, names and roles of cylinders. So does all that the record
+    // doesn't tell, such as pressures without a transmitter.
     static NN<BaseDictionary> mergeComputerData(const NN<BaseDictionary>& stored,
                                                 const NN<BaseDictionary>& converted);
     // The keys of a dive that followed a plan {"computation_parameters", "dive_parameters"}. Without a run

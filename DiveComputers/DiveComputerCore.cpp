@@ -2,10 +2,6 @@
 
 #include <algorithm>
 
-namespace {
-constexpr double surfaced = 0.9; // m: who is higher has ended his dive
-} // namespace
-
 DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
     const auto air =
         BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", airOxygenFraction}, {"helium", 0}});
@@ -155,182 +151,7 @@ NN<BaseDictionary> DiveComputerCore::breathing() const {
         {{"gas_index", gasIndex_}, {"on_loop", isOnLoop_}, {"setpoint", setPoint_}});
 }
 
-// Readings
-
-void DiveComputerCore::registerSample(double hostTime, double depth, double temperature) {
-    constexpr double longestGap = 6 * 3600;
-    const Reading last = {clock_.latest(), recent_.empty() ? depth_ : recent_.back().depth};
-    if (!std::isfinite(hostTime))
-        return;
-    const bool isKnown = isRestored_ && isInLog(clock_.evenTime(hostTime), depth);
-    const std::optional<double> evenTime = clock_.read(hostTime, diverAt(depth), isKnown);
-    if (!evenTime)
-        return;
-    const double time = *evenTime;
-    isRestored_ = false;
-    if (time < last.time) { // which was false
-        recent_.clear();
-        lastSurfaceUpdate_ = 0;
-    } else if (time - last.time > longestGap) {
-        // Restored the next morning, the dive must not have lasted all night.
-        if (dive_)
-            finishDive(std::max(last.time, dive_->getLastSampleTime()));
-        diveEventSince_ = 0;
-    }
-    readDepth(time, depth);
-    if (!std::isnan(temperature))
-        lastTemperature_ = temperature;
-
-    if (dive_ || std::isfinite(depth)) { // what has no depth says nothing about the start of a dive
-        followJumps(last, {time, depth_});
-        addToRecent({time, depth_});
-    }
-    if (!dive_ && std::isfinite(depth))
-        detectStart(time, last.depth);
-    if (!dive_)
-        return updateSurface(time);
-
-    constexpr double shortestStep = 1, stopsInterval = 10;
-    if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
-        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
-                             ? CurrentDive::Stops::Compute
-                             : CurrentDive::Stops::Keep);
-    detectEnd(time);
-}
-
-ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
-    if (!dive_ && diveEventSince_ == 0)
-        return ReadingClock::Diver::AtSurface;
-    if (depth < surfaced)
-        return ReadingClock::Diver::BackAtSurface;
-    constexpr double deep = 2.5; // m
-    return dive_ && depth_ > deep && !(depth <= deep) ? ReadingClock::Diver::Deep
-                                                      : ReadingClock::Diver::UnderWater;
-}
-
-// Whether this dive or the last one, as it was logged, had the diver there.
-bool DiveComputerCore::isInLog(double time, double depth) const {
-    constexpr double slack = 1; // m
-    double start = 0, before = 0, after = 0;
-    PN<BaseArray> samples;
-    if (dive_) {
-        start = dive_->getStart();
-        samples = notes_.samples;
-        after = depth_;
-    } else if (previousDive_) {
-        start = previousDive_->getStart();
-        samples =
-            BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(pendingDive_, "dive"), "samples");
-    }
-    for (const auto& sample : BaseArray::items<BaseDictionary>(samples)) {
-        const double logged = BaseDictionary::numberForKey(sample, "depth", 0);
-        if (start + BaseDictionary::numberForKey(sample, "t", 0) > time) {
-            after = logged;
-            break;
-        }
-        before = logged;
-    }
-    const auto [shallow, deep] = std::minmax(before, after);
-    return !(depth < shallow - slack || std::min(depth, setup_.sensorMaxDepth) > deep + slack);
-}
-
-double DiveComputerCore::depthFromPressure(double ambientPressure) const {
-    return depthFromAbsolutePressure(ambientPressure, setup_.water);
-}
-
-void DiveComputerCore::readDepth(double time, double depth) {
-    if (std::isfinite(depth) && depth < setup_.sensorMaxDepth) {
-        depth_ = lastKnownDepth_ = std::max(0.0, depth);
-        sensorLimitSince_ = 0;
-        return;
-    }
-    if (sensorLimitSince_ == 0)
-        sensorLimitSince_ = time;
-    depth_ = std::max(setup_.sensorMaxDepth, lastKnownDepth_);
-}
-
-void DiveComputerCore::addToRecent(Reading reading) {
-    constexpr double longest = 6, shortest = 1; // s between the first and the last
-    recent_.push_back(reading);
-    // However rare the readings are, two of them must stay to tell the ascent rate from.
-    while (recent_.size() > 2 && reading.time - recent_[0].time > longest &&
-           reading.time - recent_[1].time >= shortest)
-        recent_.pop_front();
-}
-
-double DiveComputerCore::ascentRate() const {
-    if (recent_.size() < 2)
-        return 0;
-    const auto &oldest = recent_.front(), &newest = recent_.back();
-    const double span = newest.time - oldest.time;
-    return span < 1 ? 0 : (oldest.depth - newest.depth) / span * 60;
-}
-
-const char* DiveComputerCore::phase() const {
-    constexpr double moving = 3; // m/min
-    if (!dive_)
-        return "surface";
-    if (dive_->getCurrentStop().depth > 0 && dive_->getCurrentStop().time > 0)
-        return "deco";
-    const double rate = ascentRate();
-    return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
-}
-
-// Sensors that fail for a while read 0 m, and no diver rises so fast. Freedivers do, but they don't stay
-// long. When he is back as fast, what he has breathed meanwhile must count: the readings in between were
-// lost.
-void DiveComputerCore::followJumps(Reading last, Reading now) {
-    constexpr double shallowest = 2, fastest = 1;           // m, m/s
-    constexpr double longestFreedive = 300, longest = 3600; // s
-    const bool isJump = std::abs(now.depth - last.depth) > fastest * (now.time - last.time);
-    if (dive_ && last.depth >= surfaced && now.depth < surfaced) {
-        const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
-        const bool mayBeSensor = isJump && last.depth > shallowest &&
-                                 (isContinued || last.time - dive_->getStart() > longestFreedive);
-        beforeJump_ = nullptr;
-        if (mayBeSensor) {
-            beforeJump_ = breathing();
-            beforeJump_->setObjectsForKeys({{"dive", storedDive()}, {"dive_setup", copyOf(*diveSetup_)}});
-        }
-    } else if (beforeJump_ && last.depth < surfaced && now.depth >= surfaced) {
-        const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(beforeJump_, "dive");
-        if (!isJump || now.time - BaseDictionary::numberForKey(dive, "last_sample", 0) > longest) {
-            beforeJump_ = nullptr;
-        } else if (dive_) {
-            dive_->decodeFromDictionary(dive);
-            notes_.lastModelUpdate = dive_->getLastSampleTime();
-            notes_.lastStops = 0;
-            beforeJump_ = nullptr;
-        }
-    }
-}
-
 // The dive in progress
-
-void DiveComputerCore::detectStart(double time, double lastDepth) {
-    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10, longestGap = 60;
-    if (depth_ < shallowest)
-        diveEventSince_ = 0;
-    else if (diveEventSince_ == 0)
-        diveEventSince_ = time;
-    else if (time - diveEventSince_ >= shortest) {
-        startDive(diveEventSince_);
-        // Without readings in between he may have been at the first depth all the time.
-        if (time - dive_->getStart() > longestGap)
-            dive_->addSample(lastDepth, absolutePressureAtDepth(lastDepth, setup_.water),
-                             dive_->getStart() + 1, lastTemperature_, CurrentDive::Stops::Keep);
-    }
-}
-
-void DiveComputerCore::detectEnd(double time) {
-    constexpr double shortest = 60;
-    if (depth_ >= surfaced)
-        diveEventSince_ = 0;
-    else if (diveEventSince_ == 0)
-        diveEventSince_ = time;
-    else if (time - diveEventSince_ >= shortest)
-        finishDive(diveEventSince_);
-}
 
 Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& setup) const {
     const auto computation = makeObject<ComputationParameters>();
@@ -360,20 +181,6 @@ void DiveComputerCore::startDive(double start) {
         goOnFromJump(start);
     dive_ = makeDive(start, setup_);
     applySetup();
-}
-
-// The sensor had ended the dive, which went on until now.
-void DiveComputerCore::goOnFromJump(double time) {
-    readBreathing(beforeJump_);
-    notes_.addSetPoint(setPoint_);
-    notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
-    restoreDive(BaseDictionary::dictionaryForKey(beforeJump_, "dive").nonNull(),
-                BaseDictionary::dictionaryForKey(beforeJump_, "dive_setup"));
-    beforeJump_ = nullptr;
-    if (!dive_)
-        return;
-    updateModel(time, CurrentDive::Stops::Keep);
-    previousDive_ = finishedDive();
 }
 
 void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {

@@ -31,8 +31,8 @@ public:
 
     // What a host may give for the time of a reading: in ms instead of s any time would be later.
     static bool isTime(double seconds) { return seconds >= 0 && seconds < 1e11; }
-    // Readings, with the host's time since 1970 (UTC). Without a depth (NaN), or beyond the sensor, the diver
-    // counts as being at the sensor's limit, or where he was if that is deeper.
+    // Readings: DiveComputerReadings.cpp. The time is the host's, since 1970 (UTC). Without a depth (NaN), or
+    // beyond the sensor, the diver counts as being at the sensor's limit, or where he was if that is deeper.
     void registerSample(double hostTime, double depth, double temperature);
     double depthFromPressure(double ambientPressure) const;
     bool isDiving() const { return static_cast<bool>(dive_); }
@@ -80,20 +80,19 @@ private:
     bool isInLog(double time, double depth) const;
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
+    double ascentRate() const; // m/min, above 0 when ascending
+    const char* phase() const;
     void followJumps(Reading last, Reading now);
     void goOnFromJump(double time);
     void detectStart(double time, double lastDepth);
     void detectEnd(double time);
+
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
     void updateDive(double time, CurrentDive::Stops stops);
     void updateModel(double time, CurrentDive::Stops stops);
-    NN<BaseDictionary> storedDive() const; // without its samples
-    Owned<LoggedDive> finishedDive() const;
     void logSample(double time);
     void updateSurface(double time);
-    double ascentRate() const; // m/min, above 0 when ascending
-    const char* phase() const;
 
     void updateAlarms(double time);
     double ceiling() const;
@@ -108,6 +107,8 @@ private:
                       double& breathed);
 
     void finishDive(double end);
+    NN<BaseDictionary> storedDive() const; // without its samples
+    Owned<LoggedDive> finishedDive() const;
     NN<BaseDictionary> writeComputerDive(double end) const;
     double noFlyUntil(double end) const;
 

@@ -77,6 +77,7 @@ bool DiveComputerCore::isActiveGas(uint32_t index) const {
 bool DiveComputerCore::switchGas(uint32_t index) {
     if (!isActiveGas(index))
         return false;
+    beginControl();
     gasIndex_ = index;
     if (setup_.isClosedCircuit) {
         isOnLoop_ = false;
@@ -93,6 +94,7 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
         const std::optional<uint32_t> gas = bailoutGas();
         if (!gas)
             return false;
+        beginControl();
         gasIndex_ = *gas;
         notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
     }
@@ -103,7 +105,7 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
 
 // The gas that is set, if it can be breathed here; else the richest one that can.
 std::optional<uint32_t> DiveComputerCore::bailoutGas() const {
-    const double depth = dive_ ? depth_ : 0, highest = setup_.maxPPO2.deco;
+    const double depth = dive_ || diveEventSince_ > 0 ? depth_ : 0, highest = setup_.maxPPO2.deco;
     std::optional<uint32_t> best;
     PN<GasBlend> bestGas;
     uint32_t index = 0;
@@ -125,11 +127,21 @@ std::optional<uint32_t> DiveComputerCore::bailoutGas() const {
 bool DiveComputerCore::setSetpoint(double setPoint) {
     if (!setup_.isClosedCircuit || !LiveSetup::isSetPoint(setPoint))
         return false;
+    beginControl();
     setPoint_ = setPoint;
     if (dive_)
         notes_.addSetPoint(setPoint);
     finishControl();
     return true;
+}
+
+// Who has a reading at depth dives, also in the first seconds: what he breathed until now must count, and
+// what he does now must last.
+void DiveComputerCore::beginControl() {
+    if (dive_ || diveEventSince_ == 0)
+        return;
+    startDive(diveEventSince_);
+    updateDive(std::max(clock_.latest(), dive_->getStart() + 1), CurrentDive::Stops::Compute);
 }
 
 void DiveComputerCore::finishControl() {

@@ -389,6 +389,21 @@ TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
                [](DiveComputerCore& core) { return core.setSetpoint(1.4); });
 }
 
+TEST(DiveComputerCore, aControlInTheFirstSecondsUnderWaterLasts) {
+    BaseAutoreleasePool pool;
+    Host open(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}]})");
+    open.sample(0, 38);
+    ASSERT_TRUE(open->switchGas(1)); // when he wakes his watch, after 25 min
+    open.sample(25 * minute, 12);
+    EXPECT_GE(open.read("tts"), 15 * minute);
+
+    Host loop(rebreather);
+    loop.goTo(3, 5, 1);
+    ASSERT_TRUE(loop->setMode(false));
+    loop.goTo(5, 20, 1);
+    EXPECT_EQ(BaseDictionary::stringForKey(loop.screen(), "mode")->text(), "bailout");
+}
+
 TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
     BaseAutoreleasePool pool;
     constexpr double hour = 3600;

@@ -471,6 +471,22 @@ TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
             }
             EXPECT_NEAR(disturbed.read("tts"), host.read("tts"), minute) << depth << " " << error;
         }
+
+    // Nor does that of the first reading in a descent, which would have given him a day of rest.
+    const auto nextDive = [&](double error) {
+        Host host;
+        for (const double surfaceMinutes : {20.0, 0.0}) {
+            host.goTo(35, 2 * minute);
+            host.goTo(35, 20 * minute);
+            if (surfaceMinutes > 0) {
+                host.goTo(0, 10 * minute);
+                host.goTo(0, surfaceMinutes * minute);
+                host->registerSample(start + host.time() + error, 2, NAN);
+            }
+        }
+        return host.read("tts");
+    };
+    EXPECT_NEAR(nextDive(24 * hour), nextDive(0), 2 * minute);
 }
 
 TEST(DiveComputerCore, readingsThatAreHandedInAgainChangeNothing) {

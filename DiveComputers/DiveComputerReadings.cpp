@@ -21,7 +21,7 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
     isRestored_ = false;
     if (time < last.time) { // which was false
         recent_.clear();
-        lastSurfaceUpdate_ = 0;
+        lastSurfaceUpdate_ = diveEventSince_ = 0;
     } else if (time - last.time > longestGap) {
         // Restored the next morning, the dive must not have lasted all night.
         if (dive_)
@@ -50,13 +50,12 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
 }
 
 ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
-    if (!dive_ && diveEventSince_ == 0)
-        return ReadingClock::Diver::AtSurface;
+    if (!dive_)
+        return diveEventSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
     if (depth < surfaced)
         return ReadingClock::Diver::BackAtSurface;
     constexpr double deep = 2.5; // m
-    return dive_ && depth_ > deep && !(depth <= deep) ? ReadingClock::Diver::Deep
-                                                      : ReadingClock::Diver::UnderWater;
+    return depth_ > deep && !(depth <= deep) ? ReadingClock::Diver::Deep : ReadingClock::Diver::UnderWater;
 }
 
 // Whether this dive or the last one, as it was logged, had the diver there.

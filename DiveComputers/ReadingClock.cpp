@@ -15,10 +15,11 @@ std::optional<double> ReadingClock::read(double hostTime, Diver diver, bool isKn
         if (isKnown || !isSetBack(time))
             return std::nullopt;
         const double step = std::min((time - olderFirst_) / (olderCount_ - 1), longestStep);
-        const bool wasLeapFalse = diver == Diver::AtSurface && olderFirst_ >= beforeLeap_;
+        const bool isDiving = diver != Diver::AtSurface && diver != Diver::Descending;
+        const bool wasLeapFalse = !isDiving && olderFirst_ >= beforeLeap_;
         if (!wasLeapFalse)
             offset_ += latest_ + step - olderFirst_;
-    } else if (diver >= Diver::UnderWater && latest_ > 0 && time - latest_ > farAhead) {
+    } else if (diver >= Diver::Descending && latest_ > 0 && time - latest_ > farAhead) {
         if (!isAgreed(time))
             return std::nullopt;
         if (diver == Diver::Deep && waiting_ - latest_ > longestDive)

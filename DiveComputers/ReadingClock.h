@@ -15,6 +15,7 @@ public:
     enum class Diver : uint8_t {
         AtSurface,
         BackAtSurface, // but the dive isn't over
+        Descending,    // but no dive has begun
         UnderWater,
         Deep, // too deep for the begin of a dive
     };

@@ -1,6 +1,7 @@
 #include "PhotoColor/UWAnalysis.h"
 
 #include "Core/Utility/BaseArray.h"
+#include "Core/Utility/DebugManager.h"
 #include "Core/Utility/JSONParser.h"
 
 #include <algorithm>
@@ -36,6 +37,8 @@ UWCorrectionSettings UWCorrectionSettings::readHostSettings(const PN<BaseObject>
 UWCorrectionSettings UWCorrectionSettings::readCorrectionParameters(const PN<BaseString>& json) {
     UWCorrectionSettings result;
     const PN<BaseDictionary> dictionary = json ? asBaseDictionary(JSONParser::parseString(json)) : nullptr;
+    if (!dictionary && json && json->length() > 0)
+        DebugManager::log(LogLevel::Warning, "The film's settings are no JSON object: the defaults count");
     for (const Field& field : fields) {
         const PN<BaseNumber> number = asBaseNumber(BaseDictionary::objectForKey(dictionary, field.hostKey));
         if (number && field.value != &UWCorrectionSettings::cameraDepth)

@@ -19,6 +19,9 @@ public:
     NN<BaseString> callInterface(const PN<BaseString>& request) const;
 
     PN<HeadlessInterfaceTarget> getTarget(const PN<BaseString>& name) const;
+    NN<BaseStringArray> getTargetList() const {
+        return BaseDictionary::allKeyStrings(targets_, KeyOrder::Sorted);
+    }
 
 private:
     const Owned<BaseDictionary> targets_ = makeObject<BaseDictionary>();

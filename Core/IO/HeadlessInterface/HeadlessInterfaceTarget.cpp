@@ -63,8 +63,9 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
             return std::move(context.result);
         } catch (const std::exception& exception) {
             const auto* own = dynamic_cast<const BaseException*>(&exception);
-            DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.what(),
-                              own ? own->getStackTrace() : BaseString::emptyString());
+            if (DebugManager::takes(LogLevel::Warning)) // else nobody needs the names of the calls
+                DebugManager::log(LogLevel::Warning, "An error occured %s. %s", exception.what(),
+                                  own ? own->getStackTrace() : BaseString::emptyString());
         }
         status = HeadlessInterfaceStatus::ExceptionWhenComputingValue;
     }

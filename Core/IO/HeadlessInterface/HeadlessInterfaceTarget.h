@@ -18,6 +18,9 @@ public:
     virtual void registerAPIs() {}
 
     const NN<BaseString>& name() const { return name_; }
+    NN<BaseStringArray> getAPIList() const {
+        return BaseDictionary::allKeyStrings(handlers_, KeyOrder::Sorted);
+    }
 
     // Runs one API and answers its result. A failure sets the status, is logged and answers null.
     PN<BaseObject> callAPI(const PN<BaseString>& api, const PN<BaseDictionary>& parameters,

@@ -67,10 +67,11 @@ public:
     }
 
     struct Division {
-        CanvasBox legend;
+        CanvasBox legend{};
         CanvasBox map;
     };
-    // The legend beside the map or above it, where the map stays larger.
+    // The legend beside the map or above it, where the map stays larger. Where either would take half of its
+    // scale the legend lies on the map, as on a screen.
     Division divideCanvas() const {
         const double width = scene_.options().width, height = scene_.options().height;
         const auto divide = [&](LegendPlace place) {
@@ -86,7 +87,9 @@ public:
             return std::min(division.map.width() / content_.width, division.map.height() / content_.height);
         };
         const Division side = divide(LegendPlace::Side), top = divide(LegendPlace::Top);
-        return mapScale(side) < mapScale(top) ? top : side;
+        const Division whole{.map = {0, 0, width, height}};
+        const Division& larger = mapScale(side) < mapScale(top) ? top : side;
+        return mapScale(larger) < 0.5 * mapScale(whole) ? whole : larger;
     }
 
 private:

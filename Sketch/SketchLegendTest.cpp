@@ -110,4 +110,8 @@ TEST(SketchLegend, coversNothingOnPaper) {
                 EXPECT_TRUE(corners[2] <= mapLeft || corners[5] <= mapTop) << width;
             }
     }
+    // A small frame is there for the map.
+    const PN<BaseDictionary> small =
+        renderSketchScene(sketch, nullptr, 120, 90, parsed(R"({"full_legend": true, "on_paper": true})"));
+    EXPECT_GT(BaseDictionary::doubleForKey(small, "scale"), 0.8);
 }

@@ -9,12 +9,13 @@ PN<BaseString> textFor(const ApiHandlerContext& context, KeyRef key) {
     return BaseDictionary::stringForKey(context.parameters, key);
 }
 
-// Answers the record under the key; without one the parameters were of no use.
-void answerRecord(ApiHandlerContext& context, KeyRef key, const PN<BaseObject>& record) {
+// Answers the record under the key; without one the parameter was of no use.
+void answerRecord(ApiHandlerContext& context, KeyRef key, const PN<BaseObject>& record,
+                  KeyRef parameter = "id") {
     if (record)
         context.answer->setObjectForKey(record, key);
     else
-        context.rejectParameters();
+        context.rejectParameters({parameter});
 }
 
 void reportDidChange(ApiHandlerContext& context, const PN<BaseString>& id) {
@@ -29,7 +30,7 @@ template <class Save>
 void saveRecord(ApiHandlerContext& context, KeyRef key, Save save) {
     const PN<BaseDictionary> record = BaseDictionary::dictionaryForKey(context.parameters, key);
     if (!record)
-        return context.rejectParameters();
+        return context.rejectParameters({key});
     const auto errors = makeObject<BaseDictionary>();
     const PN<BaseString> id = save(record.nonNull(), errors);
     if (BaseDictionary::count(errors) > 0)
@@ -71,7 +72,7 @@ void DiveBriefingsTarget::addSiteVerbs() {
     addAPI("new_site"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> name = textFor(context, "name");
         if (!name || name->text().empty())
-            return context.rejectParameters();
+            return context.rejectParameters({"name"});
         const auto site = makeObject<SiteBriefing>(name.nonNull());
         applyCentreDefaults(library.readCentre(), site->record());
         answerRecord(context, "site", site->record());
@@ -95,7 +96,7 @@ void DiveBriefingsTarget::addSiteVerbs() {
     addAPI("copy_example"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseDictionary> example = makeExampleSite(textFor(context, "id"));
         if (!example)
-            return context.rejectParameters();
+            return context.rejectParameters({"id"});
         applyCentreDefaults(library.readCentre(), example.nonNull());
         const auto errors = makeObject<BaseDictionary>();
         const PN<SiteBriefing> site = library.readSite(library.saveSite(example.nonNull(), errors));
@@ -110,13 +111,13 @@ void DiveBriefingsTarget::addSiteVerbs() {
         const auto ids = makeObject<BaseStringArray>();
         for (const auto& id : BaseDictionary::stringsForKey(context.parameters, "ids"))
             ids->addObject(id);
-        answerRecord(context, "path", library.exportSites(ids, textFor(context, "name")));
+        answerRecord(context, "path", library.exportSites(ids, textFor(context, "name")), "ids");
     });
     addAPI("import_sites"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> path = textFor(context, "path");
         const PN<BaseDictionary> report = path ? library.importSites(path.nonNull()) : nullptr;
         if (!report)
-            return context.rejectParameters();
+            return context.rejectParameters({"path"});
         context.result = report;
         notifyDidChange();
     });
@@ -133,7 +134,7 @@ void DiveBriefingsTarget::addPictureVerbs() {
         const PN<BaseString> name =
             folder ? BriefingLibrary::addImage(folder.nonNull(), path.nonNull()) : nullptr;
         if (!name)
-            return context.rejectParameters();
+            return context.rejectParameters({"path"});
         context.answer->setObjectForKey(name, "file");
         const BaseImage::Size size =
             BriefingLibrary::imageSize(folder->stringByAppendingPathComponent(name.nonNull()));
@@ -200,7 +201,7 @@ void DiveBriefingsTarget::addCentreVerbs() {
     addAPI("save_centre"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseDictionary> centre = BaseDictionary::dictionaryForKey(context.parameters, "centre");
         if (!centre)
-            return context.rejectParameters();
+            return context.rejectParameters({"centre"});
         const auto errors = makeObject<BaseDictionary>();
         if (library.saveCentre(centre.nonNull(), errors))
             notifyDidChange();
@@ -210,7 +211,7 @@ void DiveBriefingsTarget::addCentreVerbs() {
     addAPI("apply_centre"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseDictionary> given = BaseDictionary::dictionaryForKey(context.parameters, "site");
         if (!given)
-            return context.rejectParameters();
+            return context.rejectParameters({"site"});
         const NN<BaseDictionary> site = makeObject<BaseDictionary>(CopyMode::Shared, *given);
         const bool hasChanged = applyCentreDefaults(library.readCentre(), site);
         context.answer->setObjectsForKeys({{"site", site}, {"changed", hasChanged}});

@@ -48,7 +48,7 @@ void present(ApiHandlerContext& context, const BriefingLibrary& library) {
     const PN<SiteBriefing> site = briefing ? briefing->site() : nullptr;
     const PN<BaseString> folder = site ? library.briefingImagesDirectory(id) : nullptr;
     if (!folder)
-        return context.rejectParameters();
+        return context.rejectParameters({"briefing_id"});
     const NN<BaseDictionary> content = DiveBriefingToPDF(site.nonNull(), briefing, folder.nonNull(),
                                                          DiveBriefingToPDF::Layout::Page, unitsOf(context))
                                            .makeContent();
@@ -84,7 +84,11 @@ void renderPDF(ApiHandlerContext& context, const BriefingLibrary& library) {
                                              : library.siteImagesDirectory(site->id());
     const PN<BaseString> given = text("destination");
     const PN<BaseString> destination = given ? given : BaseFile::createPrivateTemporaryFolder();
-    if (!templatePath || !images || !destination)
+    if (!templatePath)
+        return context.rejectParameters({"template"});
+    if (!images)
+        return context.rejectParameters({briefingId ? KeyRef("briefing_id") : KeyRef("site_id")});
+    if (!destination)
         return context.rejectParameters();
     const DiveBriefingToPDF document(site.nonNull(), briefing, images.nonNull(),
                                      layout && layout->text() == "slate" ? DiveBriefingToPDF::Layout::Slate
@@ -93,7 +97,7 @@ void renderPDF(ApiHandlerContext& context, const BriefingLibrary& library) {
     const PN<BaseString> path =
         document.renderPDF(templatePath.nonNull(), destination.nonNull(), logoPathOf(library));
     if (!path)
-        return context.rejectParameters();
+        return context.rejectParameters({"template"});
     context.answer->setObjectForKey(path, "path");
 }
 } // namespace

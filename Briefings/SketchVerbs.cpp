@@ -132,7 +132,7 @@ PN<BaseDictionary> drawScene(const ApiHandlerContext& context) {
 void scene(ApiHandlerContext& context) {
     const PN<BaseDictionary> drawing = drawScene(context);
     if (!drawing)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch", "width", "height"});
     context.result = drawing;
 }
 
@@ -140,7 +140,7 @@ void hitTest(ApiHandlerContext& context) {
     const double x = number(context, "x"), y = number(context, "y");
     const PN<BaseDictionary> drawing = std::isnan(x) || std::isnan(y) ? nullptr : drawScene(context);
     if (!drawing)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch"});
     context.answer->setObjectForKey(hitTestScenePrimitives(drawing, x, y, number(context, "tolerance", 8)),
                                     "item");
 }
@@ -150,7 +150,7 @@ void locate(ApiHandlerContext& context) {
     const PN<BaseArray> points = limitedPoints(context);
     const Canvas canvas(context);
     if (!parameter || !points || !canvas.isValid())
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch", "points", "width", "height"});
     std::vector<double> coordinates;
     for (const auto& element : BaseArray::items(points)) {
         const PlanPoint pair = pairOf(element).value_or(PlanPoint{NAN, NAN});
@@ -165,7 +165,7 @@ void depthAt(ApiHandlerContext& context) {
     const SketchParameter parameter(context);
     const PN<BaseArray> points = limitedPoints(context);
     if (!parameter || !points)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch", "points"});
     std::vector<double> coordinates; // a pair for each element, so that the answer lines up with the request
     for (const auto& element : BaseArray::items(points)) {
         const PlanPoint pair = pairOf(element).value_or(PlanPoint{0, 0});
@@ -178,7 +178,7 @@ void depthAt(ApiHandlerContext& context) {
 void depthRange(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     if (!parameter)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch"});
     double lowest = INFINITY, greatest = -INFINITY;
     const auto include = [&](double depth) {
         if (depth >= 0) {
@@ -212,15 +212,19 @@ void depthRange(ApiHandlerContext& context) {
 void newSketch(ApiHandlerContext& context) {
     const double width = number(context, "width", 200), height = number(context, "height", 200);
     if (!isWithin(width, 1, 20000) || !isWithin(height, 1, 20000))
-        return context.rejectParameters();
+        return context.rejectParameters({"width", "height"});
     context.answer->setObjectForKey(makeNewSketch(width, height), "sketch");
 }
 
 void makeSeabed(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     const double cell = number(context, "cell", 0), step = number(context, "step", 1);
-    if (!parameter || !(cell == 0 || isWithin(cell, 0.5, 100)) || !isWithin(step, 0.5, 5))
-        return context.rejectParameters();
+    if (!parameter)
+        return context.rejectParameters({"sketch"});
+    if (!(cell == 0 || isWithin(cell, 0.5, 100)))
+        return context.rejectParameters({"cell"});
+    if (!isWithin(step, 0.5, 5))
+        return context.rejectParameters({"step"});
     const PN<BaseString> look = asBaseString(BaseDictionary::objectForKey(context.parameters, "look"));
     parameter.makeSeabed(cell, valueNamed(look, SeabedLook::Blocks), step);
     parameter.answer(context);
@@ -230,13 +234,13 @@ void applySeabedTemplate(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     const PN<BaseString> name = asBaseString(BaseDictionary::objectForKey(context.parameters, "template"));
     if (!parameter || !name)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch", "template"});
     parameter.makeSeabedIfMissing();
     const auto changed = parameter.seabed->applyTemplate(
         name, BaseDictionary::dictionaryForKey(context.parameters, "parameters"),
         usablePoints(pointsOf(context)));
     if (!changed)
-        return context.rejectParameters();
+        return context.rejectParameters({"template"});
     parameter.answer(context);
     context.answer->setObjectForKey(*changed, "changed");
 }
@@ -280,7 +284,7 @@ void editSeabed(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     const std::optional<SeabedStroke> stroke = readStroke(context);
     if (!parameter || !parameter.seabed || !stroke)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch", "points"});
     const uint32_t changed = parameter.seabed->applyBrush(*stroke);
     parameter.answer(context);
     context.answer->setObjectForKey(changed, "changed");
@@ -289,17 +293,17 @@ void editSeabed(ApiHandlerContext& context) {
 void shapeFromDepths(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     if (!parameter)
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch"});
     parameter.makeSeabedIfMissing();
     if (!parameter.seabed->fromDepthItems(parameter.sketch))
-        return context.rejectParameters();
+        return context.rejectParameters({"sketch"});
     parameter.answer(context);
 }
 
 void snapShape(ApiHandlerContext& context) {
     const PN<BaseArray> points = limitedPoints(context);
     if (!points)
-        return context.rejectParameters();
+        return context.rejectParameters({"points"});
     std::vector<double> coordinates;
     for (const auto& element : BaseArray::items(points))
         if (const auto pair = pairOf(element); pair && !std::isnan(pair->x) && !std::isnan(pair->y))

@@ -22,7 +22,7 @@ DiveComputerTarget::DiveComputerTarget()
 void DiveComputerTarget::registerAPIs() {
     addAPI("setup"_S, [this](ApiHandlerContext& context) {
         if (!context.parameters)
-            return context.rejectParameters();
+            return context.rejectParameters({"parameters"});
         core_->setup(context.parameters.nonNull());
         context.answer->setObjectForKey(core_->copyBackingDictionary(), "setup");
     });
@@ -46,7 +46,7 @@ void DiveComputerTarget::registerAPIs() {
     addAPI("restore"_S, [this](ApiHandlerContext& context) {
         const PN<BaseDictionary> state = BaseDictionary::dictionaryForKey(context.parameters, "state");
         if (!state || !core_->restoreState(state.nonNull()))
-            return context.rejectParameters();
+            return context.rejectParameters({"state"});
         answerScreen(context);
     });
     addReplays();
@@ -61,7 +61,7 @@ void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
     constexpr double bar = 100000; // Pa
     const double time = number(context, "ts");
     if (!DiveComputerCore::isTime(time))
-        return context.rejectParameters();
+        return context.rejectParameters({"ts"});
     double depth = number(context, "depth");
     const PN<BaseObject> given = BaseDictionary::objectForKey(context.parameters, "pressure");
     if (given && !asBaseNull(given)) {
@@ -77,27 +77,27 @@ void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
 
 void DiveComputerTarget::addControls() {
     // What the diver does; the function answers whether it could be done.
-    const auto addControl = [this](const NN<BaseString>& name, auto control) {
-        addAPI(name, [this, control](ApiHandlerContext& context) {
+    const auto addControl = [this](const NN<BaseString>& name, KeyRef parameter, auto control) {
+        addAPI(name, [this, parameter, control](ApiHandlerContext& context) {
             if (!control(context))
-                return context.rejectParameters();
+                return context.rejectParameters({parameter});
             answerScreen(context);
         });
     };
-    addControl("switch_gas"_S, [this](const ApiHandlerContext& context) {
+    addControl("switch_gas"_S, "index", [this](const ApiHandlerContext& context) {
         constexpr double indexEnd = 0x1p32;
         const double index = std::trunc(number(context, "index"));
         return index >= 0 && index < indexEnd && core_->switchGas(static_cast<uint32_t>(index));
     });
-    addControl("set_setpoint"_S, [this](const ApiHandlerContext& context) {
+    addControl("set_setpoint"_S, "setpoint", [this](const ApiHandlerContext& context) {
         return core_->setSetpoint(number(context, "setpoint", 0));
     });
-    addControl("set_mode"_S, [this](const ApiHandlerContext& context) {
+    addControl("set_mode"_S, "mode", [this](const ApiHandlerContext& context) {
         const PN<BaseString> mode = BaseDictionary::stringForKey(context.parameters, "mode");
         const bool isOnLoop = mode && mode->text() == "ccr";
         return (isOnLoop || (mode && mode->text() == "bailout")) && core_->setMode(isOnLoop);
     });
-    addControl("acknowledge"_S, [this](const ApiHandlerContext& context) {
+    addControl("acknowledge"_S, "id", [this](const ApiHandlerContext& context) {
         core_->acknowledgeAlarm(BaseDictionary::stringForKey(context.parameters, "id"));
         return true;
     });
@@ -113,7 +113,7 @@ void DiveComputerTarget::addReplays() {
                                                              number(context, "gf_high", 0.85))
                                                     : nullptr;
             if (!result)
-                return context.rejectParameters();
+                return context.rejectParameters({"entry"});
             context.result = result;
         };
         addAPI(name, handler, Calls::AtOnce);

@@ -104,7 +104,7 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
     const PN<BaseArray> records = BaseDictionary::arrayForKey(context.parameters, "dives");
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(context.parameters, "computer");
     if (!records || !computer)
-        return context.rejectParameters();
+        return context.rejectParameters({"dives", "computer"});
     const double offset = BaseDictionary::numberForKey(context.parameters, "device_utc_offset", 0,
                                                        BaseObject::NumberTexts::Accept);
     Dives dives;

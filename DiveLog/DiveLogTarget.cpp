@@ -64,7 +64,7 @@ void getTags(const Log& log, ApiHandlerContext& context) {
 void getDive(const Log& log, ApiHandlerContext& context) {
     const PN<LogEntry> entry = log->entryByUuid(text(context, "uuid"));
     if (!entry)
-        return context.rejectParameters();
+        return context.rejectParameters({"uuid"});
     answerWithComputedValues(log, entry.nonNull(), context);
 }
 
@@ -105,7 +105,7 @@ void makeDive(const Log& log, ApiHandlerContext& context) {
         const PN<BaseDictionary> planned =
             LogEntry::divePlan(BaseDictionary::dictionaryForKey(context.parameters, "plan"), runTime);
         if (!planned)
-            return context.rejectParameters();
+            return context.rejectParameters({"plan"});
         entry->dictionary()->addEntriesFromDictionary(planned);
     }
     context.answer->setObjectForKey(entry->dictionary(), "dive");
@@ -121,7 +121,7 @@ void saveEntry(const Log& log, ApiHandlerContext& context) {
     const PN<LogEntry> entry =
         LogEntry::entryWithDictionary(BaseDictionary::dictionaryForKey(context.parameters, "dive"));
     if (!entry)
-        return context.rejectParameters();
+        return context.rejectParameters({"dive"});
     const NN<BaseDictionary> messages = entry->validate();
     if (BaseDictionary::count(messages) == 0 && !storeChange(log, entry.nonNull()))
         messages->setObjectForKey("not_saved"_S, "uuid");
@@ -136,7 +136,7 @@ void deleteDives(const Log& log, ApiHandlerContext& context) {
     const PN<BaseArray> uuids =
         isAll ? log->allUuids() : BaseDictionary::arrayForKey(context.parameters, "uuids");
     if (!uuids && !isAll)
-        return context.rejectParameters();
+        return context.rejectParameters({"uuids"});
     const auto deleted = makeObject<BaseArray>();
     const auto fingerprints = makeObject<BaseStringArray>();
     bool hasFailed = !uuids;
@@ -171,14 +171,14 @@ void getFingerprints(const Log& log, ApiHandlerContext& context) {
     if (const PN<BaseString> serial = text(context, "serial"))
         context.answer->setObjectForKey(log->fingerprintsForComputer(serial.nonNull()), "fingerprints");
     else
-        context.rejectParameters();
+        context.rejectParameters({"serial"});
 }
 
 void getLastFingerprint(const Log& log, ApiHandlerContext& context) {
     if (const PN<BaseString> serial = text(context, "serial"))
         context.answer->setObjectForKey(log->lastFingerprintForComputer(serial.nonNull()), "fingerprint");
     else
-        context.rejectParameters();
+        context.rejectParameters({"serial"});
 }
 } // namespace
 

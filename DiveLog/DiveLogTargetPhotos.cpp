@@ -28,7 +28,7 @@ PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, FunctionRef
             return entry;
         }
     }
-    context.rejectParameters();
+    context.rejectParameters({"uuid"});
     return nullptr;
 }
 
@@ -49,7 +49,7 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
     constexpr uint32_t mostPhotos = 20; // of a dive
     const PN<BaseDictionary> photo = BaseDictionary::dictionaryForKey(context.parameters, "photo");
     if (!DiveLogDatabase::isValidPhotoFileName(text(photo, "file")))
-        return context.rejectParameters();
+        return context.rejectParameters({"photo"});
     if (const PN<BaseString> uuid = text(photo, "uuid"); !uuid || !uuid->length())
         photo->setObjectForKey(BaseUUID::create(), "uuid");
     modifyEntry(log, context, [&](const NN<BaseDictionary>& dive, const NN<BaseArray>& photos) {
@@ -111,7 +111,7 @@ void getSuggestionsWindow(const Log& log, ApiHandlerContext& context) {
     constexpr double radius = 2000;               // m
     const PN<LogEntry> entry = log->entryByUuid(text(context.parameters, "uuid"));
     if (!entry)
-        return context.rejectParameters();
+        return context.rejectParameters({"uuid"});
     const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(entry->dictionary(), "entry");
     context.answer->setObjectsForKeys({
         {"from", entry->start() - before},

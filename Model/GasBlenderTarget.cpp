@@ -56,7 +56,7 @@ void blend(ApiHandlerContext& context) {
     const BlendResult result = planBlend(request);
     const PN<BaseDictionary> limits = gasLimitsDictionary(request.targetMix, 1.4, 1.6);
     if (result.status == BlendStatus::Invalid || !limits)
-        return context.rejectParameters();
+        return context.rejectParameters({"target_pressure", "target_o2"});
 
     const auto steps = makeObject<BaseArray>();
     for (const BlendStep& step : result.steps())
@@ -78,13 +78,13 @@ void analyse(ApiHandlerContext& context) {
         gasLimitsDictionary(readGasFractions(context, "", -1), number(context, "max_ppo2", 1.4),
                             number(context, "deco_ppo2", 1.6));
     if (!limits)
-        return context.rejectParameters();
+        return context.rejectParameters({"o2"});
     context.result = limits;
 }
 
 void findBestMix(ApiHandlerContext& context) {
     if (!BaseDictionary::objectForKey(context.parameters, "depth"))
-        return context.rejectParameters();
+        return context.rejectParameters({"depth"});
     const double depth = number(context, "depth", NAN);
     GasFractions mix{};
     if (!bestMixForDepth(depth, number(context, "max_ppo2", 1.4), number(context, "max_end", 30),
@@ -113,7 +113,7 @@ void getCylinderWaterVolume(ApiHandlerContext& context) {
     const double ratedVolume = number(context, "rated_volume", 0);
     const double ratedPressure = number(context, "rated_pressure", 0);
     if (!(ratedVolume > 0 && ratedPressure > 0))
-        return context.rejectParameters();
+        return context.rejectParameters({"rated_volume", "rated_pressure"});
     const GasFractions mix = readGasFractions(context, "", 0.21);
     context.answer->setObjectForKey(
         cylinderWaterVolumeFor(ratedVolume, ratedPressure, GasBlend(mix.oxygen, mix.helium)), "water_volume");
@@ -153,8 +153,8 @@ void GasBlenderTarget::registerAPIs() {
         addAPI(name, [answer](ApiHandlerContext& context) {
             const UnreadableValues unreadable;
             answer(context);
-            if (BaseDictionary::count(unreadable.errors()) > 0)
-                context.rejectParameters();
+            for (const auto& [key, error] : BaseDictionary::entries(unreadable.errors()))
+                context.rejectParameters({key});
         });
     };
     add("blend"_S, blend);

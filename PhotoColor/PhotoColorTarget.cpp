@@ -38,23 +38,30 @@ void findDive(const NN<BaseString>& diveLogPath, double time, Request& request) 
         {{"uuid", dive->uuid()}, {"number", dive->number()}, {"site", dive->site()}});
 }
 
-// False when the parameters can't be used.
-bool readRequest(const PN<BaseDictionary>& parameters, KeyRef pathKey, const NN<BaseString>& diveLogPath,
+// False when a parameter can't be used, which is then rejected.
+bool readRequest(ApiHandlerContext& context, KeyRef pathKey, const NN<BaseString>& diveLogPath,
                  Request& request) {
+    const PN<BaseDictionary>& parameters = context.parameters;
+    const auto reject = [&](KeyRef name) {
+        context.rejectParameters({name});
+        return false;
+    };
     request.inputPath = BaseDictionary::stringForKey(parameters, pathKey);
     if (isEmpty(request.inputPath))
-        return false;
+        return reject(pathKey);
     request.settings =
         UWCorrectionSettings::readHostSettings(BaseDictionary::objectForKey(parameters, "settings"));
     if (const PN<BaseObject> analysis = BaseDictionary::objectForKey(parameters, "params"))
         if (!UWAnalysis::readFromDictionary(asBaseDictionary(analysis), request.analysis.emplace()))
-            return false;
+            return reject("params");
 
     constexpr double largestSize = 100000; // pixels
     const double maxSize = BaseDictionary::doubleForKey(parameters, "max_size", request.maxSize);
     const double quality = BaseDictionary::doubleForKey(parameters, "quality", request.quality);
-    if (!(maxSize >= 0 && maxSize <= largestSize && quality >= 1 && quality <= 100))
-        return false;
+    if (!(maxSize >= 0 && maxSize <= largestSize))
+        return reject("max_size");
+    if (!(quality >= 1 && quality <= 100))
+        return reject("quality");
     request.maxSize = static_cast<uint32_t>(maxSize);
     request.quality = static_cast<uint32_t>(quality);
     request.overlayPath = BaseDictionary::stringForKey(parameters, "watermark_path");
@@ -82,17 +89,18 @@ NN<UWPhoto> readPhoto(const NN<BaseString>& path, uint32_t maxSize) {
 
 void analyzePhoto(ApiHandlerContext& context, const NN<BaseString>& diveLogPath) {
     Request request;
-    if (!readRequest(context.parameters, "path", diveLogPath, request))
-        return context.rejectParameters();
+    if (!readRequest(context, "path", diveLogPath, request))
+        return;
     constexpr uint32_t sufficientSize = 1024; // pixels, for any measurement
     const NN<UWPhoto> photo = readPhoto(request.inputPath, sufficientSize);
     answerAnalysis(context.answer, UWAnalysis::analyseImage(photo->imageView(), request.settings), request);
 }
 
-bool readCorrection(const PN<BaseDictionary>& parameters, const NN<BaseString>& diveLogPath,
-                    Request& request) {
-    request.outputPath = BaseDictionary::stringForKey(parameters, "output_path");
-    return !isEmpty(request.outputPath) && readRequest(parameters, "input_path", diveLogPath, request);
+bool readCorrection(ApiHandlerContext& context, const NN<BaseString>& diveLogPath, Request& request) {
+    request.outputPath = BaseDictionary::stringForKey(context.parameters, "output_path");
+    if (isEmpty(request.outputPath))
+        context.rejectParameters({"output_path"});
+    return !isEmpty(request.outputPath) && readRequest(context, "input_path", diveLogPath, request);
 }
 
 // Writes the corrected photo. Whatever fails ends it with an exception.
@@ -144,9 +152,8 @@ void PhotoColorTarget::registerAPIs() {
     addAPI("analyze"_S, [this](ApiHandlerContext& context) { analyzePhoto(context, diveLogPath_); });
     addAPI("correct"_S, [this](ApiHandlerContext& context) {
         Request request;
-        if (!readCorrection(context.parameters, diveLogPath_, request))
-            return context.rejectParameters();
-        correctPhoto(request, context.answer);
+        if (readCorrection(context, diveLogPath_, request))
+            correctPhoto(request, context.answer);
     });
     addAPI("correct_async"_S, [this](ApiHandlerContext& context) { correctLater(context); });
 }
@@ -154,8 +161,10 @@ void PhotoColorTarget::registerAPIs() {
 void PhotoColorTarget::correctLater(ApiHandlerContext& context) {
     const PN<BaseString> identifier = BaseDictionary::stringForKey(context.parameters, "request_id");
     const auto request = std::make_shared<Request>();
-    if (!identifier || !readCorrection(context.parameters, diveLogPath_, *request))
-        return context.rejectParameters();
+    if (!identifier)
+        return context.rejectParameters({"request_id"});
+    if (!readCorrection(context, diveLogPath_, *request))
+        return;
 
     std::call_once(queueStart_, [this] {
         queue_ = makeObject<BaseOperationQueue>(name(), borrow(this), BaseOperationQueue::Start::AtOnce);

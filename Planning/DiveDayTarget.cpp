@@ -35,8 +35,10 @@ void DiveDayTarget::addChange(const NN<BaseString>& name, Change change) {
         auto day =
             DiveDay::fromPlan(BaseDictionary::dictionaryForKey(context.parameters, "computation_parameters"),
                               BaseDictionary::dictionaryForKey(context.parameters, "dive_parameters"));
-        if (!day || !change(*day, context))
-            return context.rejectParameters();
+        if (!day)
+            return context.rejectParameters({"computation_parameters", "dive_parameters"});
+        if (!change(*day, context))
+            return context.rejectParameters({"index"});
         context.result = day->toDictionary();
     });
 }

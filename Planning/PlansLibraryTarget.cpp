@@ -25,11 +25,12 @@ void notifyDidChange() {
 }
 
 // Null means that the parameters were of no use.
-void finish(ApiHandlerContext& context, const PN<BaseObject>& answer) {
+void finish(ApiHandlerContext& context, const PN<BaseObject>& answer,
+            std::initializer_list<KeyRef> parameters) {
     if (answer)
         context.result = answer;
     else
-        context.rejectParameters();
+        context.rejectParameters(parameters);
 }
 
 PN<BaseObject> describeStatus(PlansLibrary& library, const NN<BaseString>& identifier,
@@ -55,7 +56,7 @@ void PlansLibraryTarget::addPlanAPI(const NN<BaseString>& name, Changes changes,
         const PN<BaseString> identifier = text(context.parameters, "id");
         const PN<BaseObject> answer =
             identifier ? operation(library_, identifier.nonNull(), context.parameters) : nullptr;
-        finish(context, answer);
+        finish(context, answer, {"id"});
         if (answer && changes == Changes::Yes)
             notifyDidChange();
     });
@@ -72,7 +73,7 @@ void PlansLibraryTarget::registerAPIs() {
         const PN<BaseString> identifier =
             library_.savePlan(text(context.parameters, "id"), text(context.parameters, "name"),
                               text(context.parameters, "folder"), planParameters(context.parameters));
-        finish(context, answerWith("id", identifier));
+        finish(context, answerWith("id", identifier), {"computation_parameters", "dive_parameters", "name"});
         if (identifier)
             notifyDidChange();
     });
@@ -105,14 +106,15 @@ void PlansLibraryTarget::registerAPIs() {
     addAPI("import"_S, [this](ApiHandlerContext& context) {
         const PN<BaseString> path = text(context.parameters, "path");
         const PN<BaseString> identifier = path ? library_.importPlan(path.nonNull()) : nullptr;
-        finish(context, answerWith("id", identifier));
+        finish(context, answerWith("id", identifier), {"path"});
         if (identifier)
             notifyDidChange();
     });
     addAPI("export_current"_S, [](ApiHandlerContext& context) {
         finish(context,
                answerWith("path", PlansLibrary::exportCurrentPlan(text(context.parameters, "name"),
-                                                                  planParameters(context.parameters))));
+                                                                  planParameters(context.parameters))),
+               {"computation_parameters", "dive_parameters"});
     });
     addSyncAPIs(library_, notifyDidChange);
 }

@@ -57,8 +57,12 @@ void findStationsNear(ApiHandlerContext& context, const NN<TidesData>& data) {
     const GeoPoint position = readPosition(context.parameters);
     const double radius = BaseDictionary::doubleForKey(context.parameters, "radius", defaultRadius);
     const int64_t limit = BaseDictionary::int64ForKey(context.parameters, "limit", defaultLimit);
-    if (!isValidLatitude(position) || !(radius > 0) || limit < 1)
-        return context.rejectParameters();
+    if (!isValidLatitude(position))
+        return context.rejectParameters({"lat", "lon"});
+    if (!(radius > 0))
+        return context.rejectParameters({"radius"});
+    if (limit < 1)
+        return context.rejectParameters({"limit"});
 
     const auto stationsOfKind = [&](TideStationKind kind) {
         auto dictionaries = makeObject<BaseArray>();
@@ -101,14 +105,17 @@ void predict(ApiHandlerContext& context, const NN<TidesData>& data) {
     const double start = BaseDictionary::doubleForKey(context.parameters, "start");
     const double end = BaseDictionary::doubleForKey(context.parameters, "end");
     const double step = BaseDictionary::doubleForKey(context.parameters, "step", defaultStep);
-    if (!identifier || !(std::abs(start) <= maxTime && std::abs(end) <= maxTime) || !(end > start) ||
-        end - start > maxRange || !(step >= minStep))
-        return context.rejectParameters();
+    if (!identifier)
+        return context.rejectParameters({"id"});
+    if (!(std::abs(start) <= maxTime && std::abs(end) <= maxTime) || !(end > start) || end - start > maxRange)
+        return context.rejectParameters({"start", "end"});
+    if (!(step >= minStep))
+        return context.rejectParameters({"step"});
 
     PN<TideStation> found;
     if (data->grid() && data->grid()->modelName()->isEqual(*identifier)) {
         if (!isValidLatitude(position))
-            return context.rejectParameters();
+            return context.rejectParameters({"lat", "lon"});
         found = data->grid()->modelStationAt(position, modelRadius);
     } else if (data->stations()) {
         found = data->stations()->stationWithId(identifier);
@@ -132,7 +139,7 @@ void predict(ApiHandlerContext& context, const NN<TidesData>& data) {
         if (std::isnan(offset))
             offset = data->datumLevel(station, datum);
         if (std::isnan(offset))
-            return context.rejectParameters();
+            return context.rejectParameters({"datum"});
     }
 
     const auto samples = makeObject<BaseArray>();

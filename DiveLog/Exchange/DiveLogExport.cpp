@@ -74,7 +74,7 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     const PN<BaseString> formatName = BaseDictionary::stringForKey(context.parameters, "format");
     const auto* const format = std::ranges::find(textFormats, TextView(formatName), &TextFormatOfDives::name);
     if (format == std::end(textFormats))
-        return context.rejectParameters();
+        return context.rejectParameters({"format"});
     const PN<BaseArray> uuids = BaseDictionary::arrayForKey(context.parameters, "uuids");
     uint32_t count = 0;
     bool isComplete = true;
@@ -98,7 +98,7 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
 void getComputerData(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     const PN<LogEntry> entry = log->entryByUuid(BaseDictionary::stringForKey(context.parameters, "uuid"));
     if (!entry)
-        return context.rejectParameters();
+        return context.rejectParameters({"uuid"});
     const NN<BaseDictionary>& dive = entry->dictionary();
     context.answer->setObjectsForKeys(
         {{"dive", dive}, {"downloaded", keptDownload(log, dive)}, {"replay", replay(dive)}});

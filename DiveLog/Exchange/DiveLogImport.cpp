@@ -147,7 +147,7 @@ void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
         const FileFormat format = detectDiveLogFormat(path);
         std::optional<ImportedDives> file = readFile(log, path, format, deviceUTCOffset);
         if (!file)
-            return context.rejectParameters();
+            return context.rejectParameters({"path"});
         std::ranges::stable_sort(file->dives, {}, &ImportedDives::Dive::start);
         Import import(log, format);
         const std::span<const ImportedDives::Dive> dives = file->dives;

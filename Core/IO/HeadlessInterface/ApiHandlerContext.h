@@ -3,6 +3,9 @@
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/SmartEnumBase.h"
 
+#include <string>
+#include <vector>
+
 // How a headless call ended. The host reads a failure as "Error 3 (API_InvalidOrMissingParameters)".
 enum class HeadlessInterfaceStatus : uint8_t {
     None,
@@ -22,9 +25,13 @@ struct ApiHandlerContext {
     const NN<BaseDictionary> answer;     // empty at first; the result unless the handler replaces that
     PN<BaseObject> result = answer;      // the object to answer, written to the host as JSON
     HeadlessInterfaceStatus status = HeadlessInterfaceStatus::None;
+    std::vector<std::string> rejected = {}; // names of parameters
 
-    // The handler cannot use its parameters: what it has answered is not sent.
-    void rejectParameters() { status = HeadlessInterfaceStatus::API_InvalidOrMissingParameters; }
+    // The handler cannot use its parameters: what it has answered is not sent. The log tells a host's
+    // developer which of those that are named is missing, or that they are of no use. Without names it is
+    // what is stored that can't be read or written.
+    void rejectParameters(std::initializer_list<KeyRef> names = {});
+    std::string rejectionReason() const; // "uuid" is missing
     // For input that a handler refuses: ends the request with ExceptionWhenComputingValue.
     [[noreturn]] static void throwExceptionWithReason(TextView reason);
 };

@@ -57,6 +57,9 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
             ApiHandlerContext context{.parameters = parameters, .answer = makeObject<BaseDictionary>()};
             (*handler)(context);
             status = context.status;
+            if (status == HeadlessInterfaceStatus::API_InvalidOrMissingParameters)
+                DebugManager::log(LogLevel::Warning, "%S %S: %s", name_, api,
+                                  context.rejectionReason().c_str());
             if (DebugManager::takes(LogLevel::Verbose))
                 DebugManager::log(LogLevel::Verbose, "headless.%s.%s%s returned %d values", name_, api,
                                   parametersText(), valueCount(context.result));

@@ -21,18 +21,24 @@ TEST(HeadlessInterfaceTargetTest, theLogNamesValuesWithoutTellingThem) {
                     ->setValue("code", BaseDictionary::stringForKey(context.parameters, "code"));
             });
             addAPI("close"_S, [](ApiHandlerContext&) { ApiHandlerContext::throwExceptionWithReason("no"); });
+            addAPI("find"_S, [](ApiHandlerContext& context) { context.rejectParameters({"code", "name"}); });
+            addAPI("unlock"_S, [](ApiHandlerContext& context) {
+                context.rejectParameters({"code", "user"});
+            });
         }
     };
     BaseAutoreleasePool pool;
     const auto target = makeObject<Account>();
     target->registerAPIs();
     const LogCapture log(LogLevel::Verbose);
-    for (const auto& api : {"open"_S, "close"_S, "lose"_S}) {
+    for (const auto& api : {"open"_S, "close"_S, "lose"_S, "find"_S, "unlock"_S}) {
         auto status = HeadlessInterfaceStatus::None;
         target->callAPI(api, BaseDictionary::dictionaryWithKeysAndValues({{"user", 1}, {"code", "s3cret"}}),
                         status);
     }
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.open{"code","user"} returned 0 values)"));
+    EXPECT_THAT(log.text(), HasSubstr(R"(Account find: "name" is missing)"));
+    EXPECT_THAT(log.text(), HasSubstr(R"(Account unlock: "code", "user" can't be used)"));
     EXPECT_THAT(log.text(), HasSubstr("Configuration: Globals.code is set"));
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.close{"code","user"} failed with code)"));
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.lose{"code","user"} failed with code)"));

@@ -100,7 +100,7 @@ void SettingsTarget::addValuesAPI(const NN<BaseString>& name, ValuesOperation op
     addAPI(name, [this, operation](ApiHandlerContext& context) {
         const auto path = BaseDictionary::stringForKey(context.parameters, "collection_identifier");
         if (!path)
-            return context.rejectParameters();
+            return context.rejectParameters({"collection_identifier"});
         const PN<SettingsCollection> collection = findCollection(path);
         if (!collection)
             ApiHandlerContext::throwExceptionWithReason(

@@ -13,12 +13,14 @@ void HeadlessInterfaceTarget::addSyncAPIs(SyncLibrary& library, void (*notifyDid
             context.rejectParameters();
     });
     addAPI("sync_did_push"_S, [&library](ApiHandlerContext& context) {
-        if (!context.parameters || !library.didPush(context.parameters.nonNull()))
+        if (!context.parameters)
+            context.rejectParameters({"parameters"});
+        else if (!library.didPush(context.parameters.nonNull()))
             context.rejectParameters();
     });
     addAPI("sync_apply_remote"_S, [&library, notifyDidChange](ApiHandlerContext& context) {
         if (!context.parameters)
-            return context.rejectParameters();
+            return context.rejectParameters({"parameters"});
         const SyncLibrary::Merge merge = library.applyRemoteChanges(context.parameters.nonNull());
         if (merge.answer)
             context.result = merge.answer;
@@ -33,15 +35,19 @@ void HeadlessInterfaceTarget::addSyncAPIs(SyncLibrary& library, void (*notifyDid
     });
     addAPI("sync_state"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> key = BaseDictionary::stringForKey(context.parameters, "key");
-        const std::optional<PN<BaseString>> value = key ? library.syncValue(key.nonNull()) : std::nullopt;
+        if (!key)
+            return context.rejectParameters({"key"});
+        const std::optional<PN<BaseString>> value = library.syncValue(key.nonNull());
         if (!value)
             return context.rejectParameters();
         context.answer->setObjectForKey(*value, "value");
     });
     addAPI("set_sync_state"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> key = BaseDictionary::stringForKey(context.parameters, "key");
-        if (!key ||
-            !library.setSyncValue(key.nonNull(), BaseDictionary::stringForKey(context.parameters, "value")))
+        if (!key)
+            context.rejectParameters({"key"});
+        else if (!library.setSyncValue(key.nonNull(),
+                                       BaseDictionary::stringForKey(context.parameters, "value")))
             context.rejectParameters();
     });
 }

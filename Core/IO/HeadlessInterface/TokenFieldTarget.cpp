@@ -47,7 +47,7 @@ void TokenFieldTarget::addModelAPI(const NN<BaseString>& name, Operation operati
             uncheckedCast<TokenFieldModel>(BaseDictionary::objectForKey(models_, field));
         if (!model) {
             DebugManager::log(LogLevel::Warning, "Unknown token field %S", field);
-            return context.rejectParameters();
+            return context.rejectParameters({"field"});
         }
         operation(*model, context);
         context.answer->addEntriesFromDictionary(model->state());

@@ -131,11 +131,11 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     };
     if (!isHigher)
         return loadUntil(lastSampleTime_ + way, depth, ambientPressure);
-    const bool isOut = depth < surface;
-    const double stayEnd = isOut ? std::min(time - way, lastSampleTime_ + longest) : time - way;
+    if (depth >= surface)
+        return loadUntil(time - way, depth_, ambientPressure_);
+    const double stayEnd = std::min(time - way, lastSampleTime_ + longest);
     loadUntil(stayEnd, depth_, ambientPressure_);
-    if (isOut)
-        loadUntil(stayEnd + longest, depth, ambientPressure);
+    loadUntil(stayEnd + longest, depth, ambientPressure);
 }
 
 void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {
@@ -176,7 +176,7 @@ void CurrentDive::loadTissues(double depth, double ambientPressure, double time)
 }
 
 bool CurrentDive::isOtherBreath() const {
-    const PN<GasBlend> last = lastBreath_.gas;
+    const Owned<GasBlend>& last = lastBreath_.gas;
     return last && (last->getOxygenFraction() != currentGas_->getOxygenFraction() ||
                     last->getHeliumFraction() != currentGas_->getHeliumFraction() ||
                     lastBreath_.setPoint != setPointOnLoop());

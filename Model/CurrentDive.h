@@ -38,7 +38,8 @@ public:
     // he could, and as having breathed what loads him more, if that was changed since the last reading. So
     // does who has gone faster than divers should, since a sensor may jump to 0 m and back. Who is at the
     // surface again has stayed down for 20 minutes at most, and has taken as long for the way up: a computer
-    // that slept on land must not ask for hours of stops.
+    // that slept on land must not ask for hours of stops. After more than an hour under water nothing counts
+    // that he would have given off, for it may be the clock that was put forward.
     void bridgeGap(double depth, double ambientPressure, double time);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();

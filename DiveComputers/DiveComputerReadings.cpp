@@ -52,10 +52,7 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
 ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
     if (!dive_)
         return diveEventSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
-    if (depth < surfaced)
-        return ReadingClock::Diver::BackAtSurface;
-    constexpr double deep = 2.5; // m
-    return depth_ > deep && !(depth <= deep) ? ReadingClock::Diver::Deep : ReadingClock::Diver::UnderWater;
+    return ReadingClock::diverInDive(depth, depth_);
 }
 
 // Whether this dive or the last one, as it was logged, had the diver there.
@@ -170,17 +167,14 @@ void DiveComputerCore::goOnFromJump(double time) {
 }
 
 void DiveComputerCore::detectStart(double time, double lastDepth) {
-    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10, longestGap = 60;
+    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10;
     if (depth_ < shallowest)
         diveEventSince_ = 0;
     else if (diveEventSince_ == 0)
         diveEventSince_ = time;
     else if (time - diveEventSince_ >= shortest) {
         startDive(diveEventSince_);
-        // Without readings in between he may have been at the first depth all the time.
-        if (time - dive_->getStart() > longestGap)
-            dive_->addSample(lastDepth, absolutePressureAtDepth(lastDepth, setup_.water),
-                             dive_->getStart() + 1, lastTemperature_, CurrentDive::Stops::Keep);
+        dive_->bridgeStart(lastDepth, time);
     }
 }
 

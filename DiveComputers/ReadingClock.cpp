@@ -6,6 +6,13 @@ namespace {
 constexpr double farAhead = 3600; // s
 }
 
+ReadingClock::Diver ReadingClock::diverInDive(double depth, double lastDepth) {
+    constexpr double surface = 0.9, deep = 2.5; // m
+    if (depth < surface)
+        return Diver::BackAtSurface;
+    return depth <= deep || lastDepth <= deep ? Diver::UnderWater : Diver::Deep;
+}
+
 std::optional<double> ReadingClock::read(double hostTime, Diver diver, bool isKnown) {
     constexpr double longestStep = 60, longestDive = 6 * 3600; // s
     double time = evenTime(hostTime);

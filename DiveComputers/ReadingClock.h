@@ -19,6 +19,8 @@ public:
         UnderWater,
         Deep, // too deep for the begin of a dive
     };
+    // In a dive, by the depths of this reading (NaN for unknown) and the last one, in m.
+    static Diver diverInDive(double depth, double lastDepth);
     // The even time of a reading; nothing for one that doesn't count:
     //   - One that is older than the latest comes late. Several in a row that ascend mean that the clock was
     //     set back, unless they are known: after a restart a host may hand in again what it has handed in.

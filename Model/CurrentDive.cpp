@@ -7,7 +7,8 @@
 #include <algorithm>
 
 namespace {
-constexpr double deepest = 300; // m; a broken sensor or an imported dive may claim any depth
+constexpr double deepest = 300;   // m; a broken sensor or an imported dive may claim any depth
+constexpr double longestGap = 60; // s; when readings are further apart, some are missing
 
 // Each compartment gets the more heavily loaded of the two.
 void keepHigherLoadings(const NN<Tissues>& tissues, const NN<Tissues>& others) {
@@ -107,8 +108,13 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
                                                    .setPoint = setPointOnLoop()}));
 }
 
+void CurrentDive::bridgeStart(double depth, double time) {
+    if (time - start_ > longestGap)
+        loadTissues(depth, absolutePressureAtDepth(depth, water_), start_ + 1);
+}
+
 void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
-    constexpr double longestGap = 60, surface = 0.9;                 // s, m
+    constexpr double surface = 0.9;                                  // m
     constexpr double longestTrusted = 3600;                          // s
     constexpr double longest = 20 * 60;                              // s, for the stay and for the way up
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s

@@ -41,6 +41,9 @@ public:
     // that slept on land must not ask for hours of stops. After more than an hour under water nothing counts
     // that he would have given off, for it may be the clock that was put forward.
     void bridgeGap(double depth, double ambientPressure, double time);
+    // Likewise before the first addSample of all, for a computer that begins a dive only at a later reading:
+    // when that took more than a minute, he may have been at the depth of the last one all the time.
+    void bridgeStart(double depth, double time);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();
 

@@ -267,7 +267,7 @@ void Computer::finishDive() {
 
 void Computer::storeDives() {
     while (const PN<LoggedDive> dive = BaseTypedArray<LoggedDive>::objectAtIndex(unstoredDives_, 0)) {
-        if (!database_->commitDive(*dive))
+        if (!database_->commitDive(*dive, clock_.offset()))
             return;
         unstoredDives_->removeObjectAtIndex(0);
     }
@@ -277,39 +277,61 @@ WaterColumn Computer::water() const {
     return {dive_ ? dive_->getWaterType() : water_.type, water_.surfacePressure};
 }
 
-void Computer::registerPressure(double ambientPressure, double temperature, double time) {
-    constexpr double beginsBelow = 1, endsAbove = 0.5;                            // m
-    constexpr double shortestStart = 29, shortestEnd = 59, longestGap = 6 * 3600; // s
+void Computer::registerPressure(double ambientPressure, double temperature, double hostTime) {
+    constexpr double longestGap = 6 * 3600; // s
     BaseAutoreleasePool pool;
-    if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(time))
+    if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(hostTime))
+        return;
+    const double depth = depthFromAbsolutePressure(ambientPressure, water()), lastTime = clock_.latest();
+    const std::optional<double> time = clock_.read(hostTime, diverAt(depth));
+    if (!time)
         return;
     temperature_ = temperature;
-    const double depth = depthFromAbsolutePressure(ambientPressure, water());
-    if (time - std::exchange(lastReading_, time) > longestGap) { // nobody knows what he did since
+    if (*time < lastTime) { // which was false
+        thresholdSince_ = 0;
+    } else if (*time - lastTime > longestGap) { // nobody knows what he did since
         if (dive_)
             finishDive();
         thresholdSince_ = 0;
     }
+    if (!dive_)
+        detectStart(*time, depth);
+    if (dive_)
+        updateDive(*time, depth, ambientPressure);
+    else
+        storeDives();
+    lastDepth_ = depth;
+}
 
-    if (!dive_) {
-        if (!(depth > beginsBelow))
-            thresholdSince_ = 0;
-        else if (thresholdSince_ == 0)
-            thresholdSince_ = time;
-        else if (time - thresholdSince_ >= shortestStart)
-            startDive(thresholdSince_);
-        if (!dive_)
-            return storeDives();
-    }
-    constexpr double roomTemperature = 293.15;
-    dive_->bridgeGap(depth, ambientPressure, time);
-    dive_->addSample(depth, ambientPressure, time, std::isnan(temperature) ? roomTemperature : temperature,
-                     CurrentDive::Stops::Compute);
-    if (depth >= endsAbove)
+ReadingClock::Diver Computer::diverAt(double depth) const {
+    if (!dive_)
+        return thresholdSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
+    return ReadingClock::diverInDive(depth, lastDepth_);
+}
+
+void Computer::detectStart(double time, double depth) {
+    constexpr double shallowest = 1, shortest = 29; // m, s
+    if (!(depth > shallowest))
         thresholdSince_ = 0;
     else if (thresholdSince_ == 0)
         thresholdSince_ = time;
-    else if (time - thresholdSince_ >= shortestEnd)
+    else if (time - thresholdSince_ >= shortest) {
+        startDive(thresholdSince_);
+        dive_->bridgeStart(lastDepth_, time);
+    }
+}
+
+void Computer::updateDive(double time, double depth, double ambientPressure) {
+    constexpr double roomTemperature = 293.15;      // K
+    constexpr double surfaced = 0.5, shortest = 59; // m, s
+    dive_->bridgeGap(depth, ambientPressure, time);
+    dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,
+                     CurrentDive::Stops::Compute);
+    if (depth >= surfaced)
+        thresholdSince_ = 0;
+    else if (thresholdSince_ == 0)
+        thresholdSince_ = time;
+    else if (time - thresholdSince_ >= shortest)
         finishDive();
 }
 
@@ -337,7 +359,8 @@ NN<BaseString> Computer::surfaceIntervalText() {
     constexpr double hour = 3600, longestInHours = 36 * hour, longest = 999 * hour;
     storeDives();
     const PN<LoggedDive> last = lastDive();
-    const double elapsed = std::max(0.0, BaseDate::getTimestamp() - (last ? last->getEnd() : 0));
+    const double now = clock_.evenTime(BaseDate::getTimestamp());
+    const double elapsed = std::max(0.0, now - (last ? last->getEnd() : 0));
     if (elapsed >= longest)
         return "--"_S;
     if (elapsed > longestInHours)

@@ -2,6 +2,7 @@
 
 #include "Core/Configuration/BaseUnitFormatter.h"
 #include "DiveComputers/Older/DivesDatabase.h"
+#include "DiveComputers/ReadingClock.h"
 #include "Model/CurrentDive.h"
 
 enum class ComputerMode : uint8_t { Recreational, Technical, Rebreather, Bailout };
@@ -37,7 +38,7 @@ public:
     void setEditableGases(const NN<GasBlends>& gases);
 
     // Finds the start and the end of dives. What is no pressure, or has no time, is ignored.
-    void registerPressure(double ambientPressure, double temperature, double time);
+    void registerPressure(double ambientPressure, double temperature, double hostTime);
     NN<BaseDictionary> mainScreen();
 
     // DiveModelObjectAbstract
@@ -55,7 +56,10 @@ private:
     static NN<GasBlend> selectedGas(const NN<GasBlends>& gases);
     WaterColumn water() const; // in a dive the one that it began in
     PN<LoggedDive> lastDive();
+    ReadingClock::Diver diverAt(double depth) const;
+    void detectStart(double time, double depth);
     void startDive(double start);
+    void updateDive(double time, double depth, double ambientPressure);
     void finishDive();
     void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();
@@ -78,7 +82,8 @@ private:
     Owned<GasBlend> activeGas_; // breathed now
     const Owned<TemperatureFormatter> temperatureFormatter_ = makeObject<TemperatureFormatter>();
     double temperature_ = NAN;
-    double lastReading_ = 0;
+    ReadingClock clock_; // of all times below
+    double lastDepth_ = 0;
     double thresholdSince_ = 0; // when he crossed the depth where dives begin or end; 0: he has not
     Owned<CurrentDive> dive_;   // null at the surface
     Owned<LoggedDive> lastDive_;

@@ -6,23 +6,36 @@
 #include <algorithm>
 
 PN<TideStationDatabase> TideStationDatabase::load(const PN<BaseBuffer>& file) {
-    const BaseAutoreleasePool pool; // the parsed text takes ten times the room of the stations
-    const PN<BaseDictionary> dictionary = asBaseDictionary(JSONParser::parseBuffer(file));
-    const PN<BaseString> sourceName = BaseDictionary::stringForKey(dictionary, "source_name");
-    std::vector<Owned<TideStation>> stations;
-    for (const auto& entry : BaseArray::items(BaseDictionary::arrayForKey(dictionary, "stations"))) {
-        const BaseAutoreleasePool stationPool;
-        if (const PN<TideStation> station = TideStation::stationWithDictionary(asBaseDictionary(entry))) {
-            if (!station->source())
-                station->setSource(sourceName);
-            stations.push_back(station);
-        }
-    }
-    if (stations.empty())
+    if (!file)
         return nullptr;
+    // One station at a time, since all of them as dictionaries take ten times the room of the stations.
+    JSONParser::Parser parser(file->text());
+    std::vector<Owned<TideStation>> stations;
+    const auto readStation = [&](const PN<BaseString>&) {
+        Owned<BaseObject> entry;
+        if (parser.parseValue(entry) == JSONValueKind::kNone)
+            return false;
+        if (const PN<TideStation> station = TideStation::stationWithDictionary(asBaseDictionary(entry)))
+            stations.push_back(station);
+        return true;
+    };
+    const auto description = makeObject<BaseDictionary>();
+    const auto readEntry = [&](const PN<BaseString>& key) {
+        if (key && key->text() == "stations")
+            return parser.parseMembers(readStation);
+        Owned<BaseObject> value;
+        const bool isRead = parser.parseValue(value) != JSONValueKind::kNone;
+        description->setObjectForKey(value, key);
+        return isRead;
+    };
+    if (!parser.parseMembers(readEntry) || !parser.isAtEnd() || stations.empty())
+        return nullptr;
+    for (const Owned<TideStation>& station : stations)
+        if (!station->source())
+            station->setSource(BaseDictionary::stringForKey(description, "source_name"));
     stations.shrink_to_fit();
     return makeObject<TideStationDatabase>(std::move(stations),
-                                           BaseDictionary::arrayForKey(dictionary, "attributions"));
+                                           BaseDictionary::arrayForKey(description, "attributions"));
 }
 
 PN<TideStation> TideStationDatabase::stationWithId(const PN<BaseString>& identifier) const {

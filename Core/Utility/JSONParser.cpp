@@ -51,12 +51,16 @@ PN<BaseObject> JSONParser::Parser::parse() {
         DebugManager::log(LogLevel::Error, "Invalid JSON string");
         return nullptr;
     }
-    skipWhitespace();
-    if (input_.has(1)) {
+    if (!isAtEnd()) {
         DebugManager::log(LogLevel::Error, "unknown extra token at offset %u", offset());
         return nullptr;
     }
     return value;
+}
+
+bool JSONParser::Parser::isAtEnd() {
+    skipWhitespace();
+    return !input_.has(1);
 }
 
 JSONValueKind JSONParser::Parser::parseValue(Owned<BaseObject>& value) {
@@ -233,13 +237,10 @@ JSONValueKind JSONParser::Parser::parseDictionary(Owned<BaseObject>& value) {
             DebugManager::log(LogLevel::Error, "unexpected end of dictionary at offset %d", offset());
             return JSONValueKind::kNone;
         }
-        Owned<BaseString> key = parseKey();
+        Owned<BaseString> key = parseKey(entries.count());
         if (!key)
             return JSONValueKind::kNone;
-        skipWhitespace();
         Owned<BaseObject> entry;
-        if (!input_.take(':'))
-            return JSONValueKind::kNone;
         const JSONValueKind entryKind = parseValue(entry);
         if (entryKind == JSONValueKind::kNone)
             return JSONValueKind::kNone;
@@ -272,7 +273,44 @@ JSONValueKind JSONParser::Parser::parseDictionary(Owned<BaseObject>& value) {
     return JSONValueKind::kDictionary;
 }
 
-Owned<BaseString> JSONParser::Parser::parseKey() {
+bool JSONParser::Parser::parseMembers(FunctionRef<bool(const PN<BaseString>& key)> readMember) {
+    skipWhitespace();
+    const bool isArray = input_.take('[');
+    if (!isArray && !input_.take('{'))
+        return false;
+    const char closing = isArray ? ']' : '}';
+    skipWhitespace();
+    for (Next next = input_.take(closing) ? Next::End : Next::Member; next != Next::End;
+         next = findNextMember(closing)) {
+        const BaseAutoreleasePool pool;
+        const Owned<BaseString> key = next == Next::Member && !isArray ? parseKey(0) : nullptr;
+        if (next == Next::Fault || (!key && !isArray) || !readMember(key))
+            return false;
+    }
+    return true;
+}
+
+Owned<BaseString> JSONParser::Parser::parseKey(size_t index) {
+    if (lastKeys_.size() <= depth_)
+        lastKeys_.resize(depth_ + 1);
+    Owned<BaseString>& expected = lastKeys_[depth_][index % lastKeys_[depth_].size()];
+    Owned<BaseString> key;
+    if (const std::string_view next = input_.text(), text = TextView(expected);
+        expected && next.size() > text.size() + 1 && next.front() == '"' && next[text.size() + 1] == '"' &&
+        next.substr(1, text.size()) == text) {
+        input_.skip(text.size() + 2);
+        key = expected;
+    } else {
+        key = readKey(expected);
+    }
+    if (!key)
+        return nullptr;
+    skipWhitespace();
+    return input_.take(':') ? std::move(key) : nullptr;
+}
+
+// Sets what is to be expected next time: a key without escapes, which stands between double quotes as it is.
+Owned<BaseString> JSONParser::Parser::readKey(Owned<BaseString>& expected) {
     if (!input_.has(1))
         return nullptr;
     std::string_view text;
@@ -288,11 +326,18 @@ Owned<BaseString> JSONParser::Parser::parseKey() {
     } else {
         return nullptr;
     }
-    if (text.empty())
-        return BaseString::emptyString();
+    Owned<BaseString> key = recentKeys_.stringWithText(text);
+    expected = first == '"' && !unescaped.length() ? key : nullptr;
+    return key;
+}
+
+Owned<BaseString> JSONParser::Parser::RecentTexts::stringWithText(std::string_view text) {
+    constexpr size_t greatestLength = 32; // identifiers and notes are longer, and hardly come again
+    if (text.empty() || text.size() > greatestLength)
+        return BaseString::stringWithText(text);
     const size_t choice =
         text.size() + 3 * static_cast<uint8_t>(text.front()) + 7 * static_cast<uint8_t>(text.back());
-    auto& row = recentKeys_[choice % recentKeys_.size()];
+    auto& row = rows_[choice % rows_.size()];
     for (const Owned<BaseString>& recent : row)
         if (recent && recent->text() == text)
             return recent;
@@ -422,7 +467,7 @@ JSONValueKind JSONParser::Parser::parseString(Owned<BaseObject>& value) {
     FormatBuffer unescaped;
     if (!readQuoted(text, unescaped))
         return JSONValueKind::kNone;
-    Owned<BaseString> string = BaseString::stringWithText(text);
+    Owned<BaseString> string = recentValues_.stringWithText(text);
     if (syntax_ == lenient) {
         if (input_.take('_')) {
             if (input_.endOfRun(ASCII::isWordCharacter) != 3 || !input_.take("b64"))

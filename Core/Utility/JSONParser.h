@@ -1,5 +1,6 @@
 #pragma once
 
+#include "Core/Utility/FunctionRef.h"
 #include "Core/Utility/InputWindow.h"
 #include "Core/Utility/SmartEnumBase.h"
 
@@ -56,6 +57,12 @@ public:
     PN<BaseObject> parse();
     // Reads the next value and stops behind it; kNone when there is none.
     JSONValueKind parseValue(Owned<BaseObject>& value);
+    // Reads the next value, an array or an object, one member at a time, so that they needn't all be in
+    // memory as objects. `readMember` reads the value that comes next, with one of these functions; its key
+    // is null in an array. False when there is no such value, and when `readMember` answers false.
+    bool parseMembers(FunctionRef<bool(const PN<BaseString>& key)> readMember);
+    // Whether only white space is left.
+    bool isAtEnd();
     // The current position in bytes from the start of the input.
     uint64_t offset() const { return input_.offset(); }
 
@@ -74,7 +81,9 @@ private:
     JSONValueKind parseArray(Owned<BaseObject>& value);
     JSONValueKind parseDictionary(Owned<BaseObject>& value);
     Next findNextMember(char closing);
-    Owned<BaseString> parseKey();
+    // With the colon behind it. `index` is that of the key in its dictionary.
+    Owned<BaseString> parseKey(size_t index);
+    Owned<BaseString> readKey(Owned<BaseString>& expected);
 
     JSONValueKind parseString(Owned<BaseObject>& value);
     // The text between the quotes: in the window, or in `unescaped` when it has escapes.
@@ -91,6 +100,18 @@ private:
     const Syntax syntax_;
     uint32_t depth_ = 0;                   // containers open at the position
     std::vector<Owned<BaseObject>> items_; // of the open arrays, those of the innermost last
-    // Equal keys share one string. Each has a row of places to go, the one that came last in front.
-    std::array<std::array<Owned<BaseString>, 4>, 16> recentKeys_;
+
+    // Has equal texts share one string when they come close to each other.
+    class RecentTexts {
+    public:
+        Owned<BaseString> stringWithText(std::string_view text);
+
+    private:
+        // Each text has a row of places to go, the one that came last in front.
+        std::array<std::array<Owned<BaseString>, 4>, 16> rows_;
+    };
+    RecentTexts recentKeys_;
+    RecentTexts recentValues_;
+    // Of the last dictionary at each depth, by their index: the next one in a list mostly has the same.
+    std::vector<std::array<Owned<BaseString>, 32>> lastKeys_;
 };

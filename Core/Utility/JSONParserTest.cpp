@@ -10,6 +10,8 @@
 
 #include <gtest/gtest.h>
 
+#include <functional>
+
 namespace {
 using Syntax = JSONParser::Syntax;
 
@@ -164,6 +166,45 @@ TEST(JSONParser, readsStreamsLikeTexts) {
             EXPECT_EQ(log.text(), expectedMessages) << refillSize;
         }
     }
+}
+
+// A member in angle brackets is read in the same way.
+TEST(JSONParser, readsContainersMemberByMember) {
+    for (const auto& [text, expected] : std::initializer_list<Case>{
+             {R"( { "a" : [ 1 , {"b":2} ] , "<c>":[3, "x"], "<d>": {"":[]}, "<e>":[] } )",
+              R"(a=[1,{"b":2}] <c>=(=3 ="x" ) <d>=(=[] ) <e>=() and the end)"},
+             {"[] x", ""},
+             {"5", "a fault"},
+             {"[1", "=1 a fault"},
+             {"[1,]", "=1 a fault"},
+             {R"({"a" 1})", "a fault"},
+             {R"({"a":1,2})", "a=1 a fault"},
+             {R"({"<a>":2})", "<a>=(a fault"},
+         })
+        for (const uint64_t refillSize : {1, 65536}) {
+            BaseAutoreleasePool pool;
+            const LogCapture log;
+            const NN<BaseBuffer> stream = BaseBuffer::bufferWithBytes(text.data(), text.size());
+            JSONParser::Parser parser(*stream, refillSize);
+            std::string found;
+            const std::function<bool(const PN<BaseString>&)> readMember = [&](const PN<BaseString>& key) {
+                found += std::string(TextView(key)) + "=";
+                if (key && key->hasPrefix("<")) {
+                    found += "(";
+                    const bool isRead = parser.parseMembers(readMember);
+                    found += isRead ? ") " : "";
+                    return isRead;
+                }
+                Owned<BaseObject> value;
+                if (parser.parseValue(value) == JSONValueKind::kNone)
+                    return false;
+                found += BaseObject::toStringWithFormat(value, TextFormat::hostJSON)->text();
+                found += " ";
+                return true;
+            };
+            found += !parser.parseMembers(readMember) ? "a fault" : parser.isAtEnd() ? "and the end" : "";
+            EXPECT_EQ(found, expected) << text;
+        }
 }
 
 TEST(JSONParser, readsFiles) {

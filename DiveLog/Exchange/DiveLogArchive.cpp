@@ -52,76 +52,46 @@ bool writeManifest(DiveSource dives, PhotoFiles& photos, WritePiece write) {
 // Reads "log.json" one dive at a time, since all of them as objects would take many times its room.
 class ManifestReader {
 public:
-    ManifestReader(std::string_view json, PhotoFiles& photos) : rest_(json), photos_(photos) {}
+    ManifestReader(std::string_view json, PhotoFiles& photos) : json_(json), parser_(json), photos_(photos) {}
 
     // False when the text isn't a log to its end, or holds more dives than anybody makes.
     bool read(ImportedDives& result) {
         std::string format;
-        const bool isRead = readMembers('{', '}', [&] {
-            const PN<BaseString> key = asBaseString(readValue());
-            if (!key || !take(':'))
-                return false;
-            if (key->text() == "dives" && isNext('['))
-                return readMembers('[', ']', [&] { return readDive(result); });
-            const Owned<BaseObject> value = readValue();
-            if (key->text() == "format")
+        const auto readNextDive = [&](const PN<BaseString>&) { return readDive(result); };
+        const auto readEntry = [&](const PN<BaseString>& key) {
+            if (key && key->text() == "dives")
+                return parser_.parseMembers(readNextDive);
+            Owned<BaseObject> value;
+            const bool isRead = parser_.parseValue(value) != JSONValueKind::kNone;
+            if (key && key->text() == "format")
                 format = TextView(asBaseString(value));
-            return static_cast<bool>(value);
-        });
-        return isRead && format == "divelog" && !isNext();
+            return isRead;
+        };
+        return parser_.parseMembers(readEntry) && format == "divelog" && parser_.isAtEnd();
     }
 
 private:
-    // Whether anything follows, or that character.
-    bool isNext(char character = '\0') {
-        rest_.remove_prefix(std::min(rest_.find_first_not_of(" \t\r\n"), rest_.size()));
-        return !rest_.empty() && (!character || rest_.front() == character);
-    }
-    bool take(char character) {
-        const bool isThere = isNext(character);
-        rest_.remove_prefix(isThere);
-        return isThere;
-    }
-    bool readMembers(char begin, char end, FunctionRef<bool()> readMember) {
-        if (!take(begin))
-            return false;
-        if (take(end))
-            return true;
-        do {
-            const BaseAutoreleasePool pool;
-            if (!readMember())
-                return false;
-        } while (take(','));
-        return take(end);
-    }
-    // Null when there is none.
-    Owned<BaseObject> readValue() {
-        JSONParser::Parser parser(rest_);
-        Owned<BaseObject> value;
-        if (parser.parseValue(value) == JSONValueKind::kNone)
-            return nullptr;
-        rest_.remove_prefix(parser.offset());
-        return value;
-    }
     bool readDive(ImportedDives& result) {
-        const std::string_view begin = rest_;
-        const Owned<BaseObject> value = readValue();
-        if (const PN<BaseDictionary> dive = asBaseDictionary(value)) {
-            constexpr size_t mostDives =
-                250'000; // they are small, but each takes room in memory and in the log
-            if (result.dives.size() == mostDives)
-                return false;
-            photos_.addPhotosOf(dive.nonNull());
-            result.dives.push_back(
-                {BaseDictionary::numberForKey(dive, "start", 0),
-                 BaseString::stringWithText(begin.substr(0, begin.size() - rest_.size()))});
-        } else {
+        const uint64_t begin = parser_.offset();
+        Owned<BaseObject> value;
+        if (parser_.parseValue(value) == JSONValueKind::kNone)
+            return false;
+        const PN<BaseDictionary> dive = asBaseDictionary(value);
+        if (!dive) {
             ++result.unusableCount;
+            return true;
         }
-        return static_cast<bool>(value);
+        constexpr size_t mostDives = 250'000; // they are small, but each takes room in memory and in the log
+        if (result.dives.size() == mostDives)
+            return false;
+        photos_.addPhotosOf(dive.nonNull());
+        result.dives.push_back({BaseDictionary::numberForKey(dive, "start", 0),
+                                BaseString::stringWithText(json_.substr(begin, parser_.offset() - begin))});
+        return true;
     }
 
-    std::string_view rest_;
+    const std::string_view json_;
+    JSONParser::Parser parser_;
     PhotoFiles& photos_;
 };
 

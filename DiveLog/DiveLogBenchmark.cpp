@@ -153,4 +153,30 @@ void unknownDive(benchmark::State& state) {
         [](const NN<DiveLogDatabase>& log) { benchmark::DoNotOptimize(log->entryByUuid("unknown"_S)); });
 }
 BENCHMARK(unknownDive);
+
+// On a quiet disk 500 dives take less than 0.2 s.
+void receiveDives(benchmark::State& state) {
+    const BaseAutoreleasePool pool;
+    const auto dives = makeObject<BaseArray>();
+    for (int i = 0; i < 500; ++i)
+        dives->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"uuid", BaseString::stringWithFormat("received%d", i)}, {"start", 1e9 + 1e5 * i}}));
+    const auto changes = BaseDictionary::dictionaryWithKeysAndValues({{"dives", dives}});
+    for (auto _ : state) {
+        state.PauseTiming();
+        const BaseAutoreleasePool turn;
+        const std::filesystem::path folder =
+            std::filesystem::temp_directory_path() / ("halcyra-" + Platform::uniqueIdentifier());
+        std::filesystem::create_directories(folder);
+        Owned<DiveLogDatabase> log =
+            DiveLogDatabase::open(BaseString::stringWithText((folder / "log.sqlite").string()));
+        DiveLogSync sync([&] { return PN<DiveLogDatabase>(log); }, [](const NN<BaseArray>&) {});
+        state.ResumeTiming();
+        sync.applyRemoteChanges(changes);
+        state.PauseTiming();
+        std::filesystem::remove_all(folder);
+        state.ResumeTiming();
+    }
+}
+BENCHMARK(receiveDives)->Unit(benchmark::kMillisecond)->UseRealTime();
 } // namespace

@@ -7,6 +7,7 @@
 #include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"
 
+#include <functional>
 #include <map>
 #include <set>
 #include <string>
@@ -116,7 +117,7 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
 // Receiving
 
 // Merges what other devices did, one dive after the other. Each has a transaction of its own, from the
-// reading of the stored version on; files follow when all is stored.
+// reading of the stored version on, within that of its group; files follow when all is stored.
 class DiveLogSync::RemoteChanges {
 public:
     explicit RemoteChanges(const NN<DiveLogDatabase>& log)
@@ -124,7 +125,10 @@ public:
 
     void receivePhoto(const NN<BaseDictionary>& photo);
     void mergeDive(const NN<BaseDictionary>& received);
-    void mergeDeletion(const NN<BaseString>& uuid, double deletionTime);
+    void mergeDeletion(const NN<BaseDictionary>& deletion);
+    // Merges each change with one of these functions.
+    void mergeInGroups(const std::vector<Owned<BaseDictionary>>& changes,
+                       void (RemoteChanges::*mergeChange)(const NN<BaseDictionary>& change));
     void finishPhotos();
 
     bool hasFailed() const { return hasFailed_; }
@@ -157,7 +161,8 @@ private:
     const Owned<BaseStringArray> deletedDivesFiles_ = makeObject<BaseStringArray>();
     std::set<std::string> neededFiles_;
     std::map<std::string, double, std::less<>> receivedVersions_; // "modified" by the identifier
-    bool hasFailed_ = false; // something that the host must hand in again
+    bool hasFailed_ = false;                      // something that the host must hand in again
+    std::vector<std::function<void()>> onCommit_; // what the group's changes add to all the above
 };
 
 void DiveLogSync::RemoteChanges::receivePhoto(const NN<BaseDictionary>& photo) {
@@ -263,10 +268,8 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
         result = merge(local->entry.nonNull(), remote);
         if (BaseDictionary::count(result->validate()))
             return; // an old dive that today's rules refuse stays as it is
-        if (!result->dictionary()->isEqual(*received)) {
-            pushAgain_->addObject(uuid);
+        if (!result->dictionary()->isEqual(*received))
             origin = Origin::Here;
-        }
     } else if (local->entry) {
         if (!remote->number()) // as the log does when it stores the dive
             remote->setNumber(local->entry->number());
@@ -291,11 +294,15 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     }
     if (!change.commit())
         return fail(failure, uuid);
-    changed_->addObject(uuid);
-    deleted_->removeObject(uuid); // it had been replaced by the dive before
-    deleted_->addObjectsFromArray(replaced);
-    needPhotos(result);
-    dropPhotos(local->entry, formerFiles_);
+    onCommit_.push_back([=, this] {
+        if (origin == Origin::Here)
+            pushAgain_->addObject(uuid);
+        changed_->addObject(uuid);
+        deleted_->removeObject(uuid); // it had been replaced by the dive before
+        deleted_->addObjectsFromArray(replaced);
+        needPhotos(result);
+        dropPhotos(local->entry, formerFiles_);
+    });
 }
 
 // Two devices that read the same dive computer before they hear of each other have each dive twice. The one
@@ -313,7 +320,12 @@ bool DiveLogSync::RemoteChanges::replaceDownloads(const NN<LogEntry>& remote,
         BaseDictionary::stringForKey(computer, "serial"), replaced);
 }
 
-void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, double deletionTime) {
+void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletion) {
+    const PN<BaseString> identifier = BaseDictionary::stringForKey(deletion, "uuid");
+    if (!identifier)
+        return;
+    const NN<BaseString> uuid = identifier.nonNull();
+    const double deletionTime = numberOrTextIn(deletion, "deleted", 0);
     // A store may still tell of a deletion after the dive was restored.
     const auto received = receivedVersions_.find(uuid->text());
     if (received != receivedVersions_.end() && received->second > deletionTime)
@@ -325,10 +337,12 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
         return fail(failure, uuid);
     // A dive that was changed since stays: here, or by another device when the store tells old news.
     if (local->entry ? local->entry->modified() > deletionTime : local->isPending) {
-        pushAgain_->addObject(uuid);
-        hasFailed_ |=
-            !(SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=1 WHERE uuid=?"_S, uuid) &&
-              offerPhotosAgain(local->entry, nullptr) && change.commit());
+        if (!SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=1 WHERE uuid=?"_S, uuid) ||
+            !offerPhotosAgain(local->entry, nullptr) || !change.commit()) {
+            change.rollback();
+            return fail(failure, uuid);
+        }
+        onCommit_.push_back([=, this] { pushAgain_->addObject(uuid); });
         return;
     }
     // When the diver brings the dive back, as from an archive, that has to be the later change everywhere.
@@ -346,8 +360,35 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseString>& uuid, doubl
     }
     if (!local->exists)
         return;
-    deleted_->addObject(uuid);
-    dropPhotos(local->entry, deletedDivesFiles_);
+    onCommit_.push_back([=, this] {
+        deleted_->addObject(uuid);
+        dropPhotos(local->entry, deletedDivesFiles_);
+    });
+}
+
+// The disk takes longer for a commit than the log for a dive. Larger groups would keep other threads from the
+// log for too long.
+void DiveLogSync::RemoteChanges::mergeInGroups(
+    const std::vector<Owned<BaseDictionary>>& changes,
+    void (RemoteChanges::*mergeChange)(const NN<BaseDictionary>& change)) {
+    constexpr size_t groupSize = 100;
+    for (size_t begin = 0; begin < changes.size(); begin += groupSize) {
+        const BaseAutoreleasePool pool;
+        const auto mergeGroup = [&] {
+            onCommit_.clear();
+            for (size_t i = begin; i < std::min(begin + groupSize, changes.size()); ++i) {
+                const BaseAutoreleasePool inner;
+                (this->*mergeChange)(changes[i]);
+            }
+        };
+        SQLTransaction group = log_->transaction("ApplyChanges");
+        mergeGroup();
+        if (!group.commit())
+            mergeGroup(); // each by itself, so that one that can't be stored takes no other along
+        for (const std::function<void()>& follow : onCommit_)
+            follow();
+        onCommit_.clear();
+    }
 }
 
 // A device that no longer shows a photo has it removed from the store, where it is needed again when the dive
@@ -382,7 +423,7 @@ void DiveLogSync::RemoteChanges::dropPhotos(const PN<LogEntry>& formerVersion,
 
 void DiveLogSync::RemoteChanges::fail(LiteralString message, const NN<BaseString>& uuid) {
     DebugManager::log(LogLevel::Error, message, uuid);
-    hasFailed_ = true;
+    onCommit_.push_back([this] { hasFailed_ = true; });
 }
 
 void DiveLogSync::RemoteChanges::finishPhotos() {
@@ -436,15 +477,9 @@ SyncLibrary::Merge DiveLogSync::applyRemoteChanges(const NN<BaseDictionary>& cha
     RemoteChanges merge(log());
     for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(changes, "photos"))
         merge.receivePhoto(photo);
-    for (const Owned<BaseDictionary>& dive : BaseDictionary::dictionariesForKey(changes, "dives")) {
-        const BaseAutoreleasePool pool;
-        merge.mergeDive(dive);
-    }
-    for (const Owned<BaseDictionary>& deletion : BaseDictionary::dictionariesForKey(changes, "deleted")) {
-        const BaseAutoreleasePool pool;
-        if (const PN<BaseString> uuid = BaseDictionary::stringForKey(deletion, "uuid"))
-            merge.mergeDeletion(uuid.nonNull(), numberOrTextIn(deletion, "deleted", 0));
-    }
+    merge.mergeInGroups(BaseDictionary::dictionariesForKey(changes, "dives"), &RemoteChanges::mergeDive);
+    merge.mergeInGroups(BaseDictionary::dictionariesForKey(changes, "deleted"),
+                        &RemoteChanges::mergeDeletion);
     merge.finishPhotos();
     if (const NN<BaseArray> uuids = merge.changedDives(); BaseArray::count(uuids))
         (*notifyDidChange_)(uuids);

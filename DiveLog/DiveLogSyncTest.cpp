@@ -309,16 +309,22 @@ TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
 
 // The host hands in the same changes again, and gets what it has missed.
 TEST_F(DiveLogSyncTest, aFailureIsToldAndMadeUpFor) {
-    stored("CREATE TRIGGER full BEFORE INSERT ON dives WHEN new.uuid='b' BEGIN SELECT raise(ABORT, 'full'); "
-           "END");
     constexpr char changes[] =
         R"({"dives": [{"uuid": "a", "start": 1, "number": 1, "photos": [{"uuid": "p", "file": "p.jpg"}]},
         {"uuid": "b", "start": 2, "number": 2}, {"uuid": "invalid", "start": 0}]})";
-    EXPECT_THROW(apply(changes), BaseException);
-    EXPECT_EQ(std::exchange(announced_, ""), R"(["a"])");
-    stored("DROP TRIGGER full");
-    EXPECT_EQ(apply(changes),
-              R"({"changed":["b"],"deleted":[],"missing_photos":["p.jpg"],"photos":[],"push_again":[]})");
+    // The second undoes all dives that are to be committed together, as a full disk does.
+    for (const std::string failure : {"ABORT", "ROLLBACK"}) {
+        stored(("CREATE TRIGGER full BEFORE INSERT ON dives WHEN new.uuid='b' BEGIN SELECT raise(" + failure +
+                ", 'full'); END")
+                   .c_str());
+        EXPECT_THROW(apply(changes), BaseException);
+        EXPECT_EQ(std::exchange(announced_, ""), R"(["a"])");
+        stored("DROP TRIGGER full");
+        EXPECT_EQ(apply(changes),
+                  R"({"changed":["b"],"deleted":[],"missing_photos":["p.jpg"],"photos":[],"push_again":[]})");
+        EXPECT_EQ(std::exchange(announced_, ""), R"(["b"])");
+        stored("DELETE FROM dives");
+    }
     DiveLogSync closed([] { return PN<DiveLogDatabase>(); }, [](const NN<BaseArray>&) {});
     EXPECT_THROW(closed.pendingChanges(1), BaseException);
 }

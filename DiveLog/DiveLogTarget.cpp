@@ -140,13 +140,12 @@ void deleteDives(const Log& log, ApiHandlerContext& context) {
     const auto deleted = makeObject<BaseArray>();
     const auto fingerprints = makeObject<BaseStringArray>();
     bool hasFailed = !uuids;
+    SQLTransaction change = log->transaction("DeleteDives");
     for (const Owned<BaseString>& uuid : BaseArray::strings(uuids)) {
         const BaseAutoreleasePool pool;
-        SQLTransaction change = log->transaction("DeleteDive");
         const PN<LogEntry> entry = log->entryByUuid(uuid);
         if ((entry && !log->retirePhotoFiles(DiveLogDatabase::photoFiles(entry.nonNull()))) ||
-            !log->deleteEntry(uuid) || !change.commit()) {
-            change.rollback();
+            !log->deleteEntry(uuid)) {
             hasFailed |= !log->lacksEntry(uuid);
             continue;
         }
@@ -155,13 +154,15 @@ void deleteDives(const Log& log, ApiHandlerContext& context) {
             fingerprints->addObject(BaseDictionary::stringForKey(
                 BaseDictionary::dictionaryForKey(entry->dictionary(), "computer"), "fingerprint"));
     }
+    if (hasFailed || !change.commit()) {
+        change.rollback();
+        return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
+    }
     // All at once, since the whole log is asked whether another dive shows a photo.
     log->removeRetiredPhotoFiles();
     for (const auto& fingerprint : BaseStringArray::items(fingerprints))
         log->removeComputerDownload(fingerprint);
     DiveLogTarget::notifyDidChange(deleted);
-    if (hasFailed)
-        return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
     context.answer->setObjectForKey(BaseArray::count(deleted), "deleted");
 }
 

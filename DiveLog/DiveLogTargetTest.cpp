@@ -95,7 +95,7 @@ TEST_F(DiveLogTargetTest, aDiveThatIsNotDeletedIsNoSuccess) {
              "END");
     EXPECT_EQ(call(target, "delete"_S, R"("uuids": ["a", "none"])"), "ExceptionWhenComputingValue");
     EXPECT_EQ(call(target, "delete"_S, R"("all": true)"), "ExceptionWhenComputingValue");
-    EXPECT_EQ(stored("SELECT uuid FROM dives"), "a ");
+    EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "a b "); // all or nothing
 }
 
 // It halves in 90 minutes.

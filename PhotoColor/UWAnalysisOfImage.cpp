@@ -1,3 +1,4 @@
+#include "Core/Utility/ParallelFor.h"
 #include "PhotoColor/UWImageStatistics.h"
 #include "PhotoColor/UWPixelParams.h"
 
@@ -13,6 +14,21 @@ double UWAnalysis::redGainLimit(const UWCorrectionSettings& settings) {
 }
 
 namespace {
+// A function of each colour, computed on all threads.
+template <class Function>
+auto valuesOf(const std::vector<UWColor>& colors, Function function) {
+    std::vector<std::invoke_result_t<Function, const UWColor&>> values(colors.size());
+    constexpr size_t blockSize = 1024;
+    const auto blockCount = static_cast<uint32_t>((colors.size() + blockSize - 1) / blockSize);
+    const ParallelFor::Result result = ParallelFor::run(blockCount, [&](unsigned block) {
+        const size_t end = std::min((block + 1) * blockSize, colors.size());
+        for (size_t i = block * blockSize; i < end; ++i)
+            values[i] = function(colors[i]);
+    });
+    static_cast<void>(result.failures); // the function never throws
+    return values;
+}
+
 // The image's cells on their way to the corrected colours.
 class Cells {
 public:
@@ -26,10 +42,7 @@ public:
 
     std::vector<UWColor> compensated(const UWAnalysis& analysis) const {
         const UWPixelParams params = UWPixelParams::fromAnalysis(analysis);
-        std::vector<UWColor> result(colors_.size());
-        std::ranges::transform(colors_, result.begin(),
-                               [&](const UWColor& color) { return compensatePixel(params, color); });
-        return result;
+        return valuesOf(colors_, [&](const UWColor& color) { return compensatePixel(params, color); });
     }
 
     // The mean of a function of each value, over the cells that show their colour; NaN when none does.
@@ -93,19 +106,17 @@ void keepWaterBlue(UWAnalysis& analysis, const UWColor& backscatter) {
 // Exposure, black level and gamma, so that the tones reach from black to white around a middle one.
 void spreadTones(UWAnalysis& analysis, const std::vector<UWColor>& colors) {
     const auto strength = static_cast<float>(clamp01(analysis.settings.strength));
-    std::vector<float> values(colors.size());
-    std::ranges::transform(colors, values.begin(),
-                           [](const UWColor& color) { return std::ranges::max(color); });
+    std::vector<float> values =
+        valuesOf(colors, [](const UWColor& color) { return std::ranges::max(color); });
     const float brightest = quantileOf(values, 0.995);
     const float exposure = brightest > 0.0001F ? 0.98F / brightest : 8;
     analysis.exposure = std::pow(std::clamp(exposure, 0.25F, 8.0F), strength);
 
-    std::ranges::transform(colors, values.begin(),
-                           [](const UWColor& color) { return std::ranges::min(color); });
+    values = valuesOf(colors, [](const UWColor& color) { return std::ranges::min(color); });
     const float black = std::clamp(quantileOf(values, 0.001) * analysis.exposure, 0.0F, 0.1F) * strength;
     analysis.black = black;
 
-    std::ranges::transform(colors, values.begin(), [&](const UWColor& color) {
+    values = valuesOf(colors, [&](const UWColor& color) {
         const auto tone = [&](float value) {
             const float x = std::max(analysis.exposure * value, 0.0F);
             return clamp01(black > 0 ? x * x * (1 + black) / (x + black) : x);
@@ -132,8 +143,12 @@ UWAnalysis UWAnalysis::analyseImage(const UWImageView& image, const UWCorrection
     const UWWater water = estimateBackscatter(stats, analysis);
     const Cells cells(stats, analysis);
 
-    const std::array<double, 3> means = cells.meanOf(
-        cells.colors(), [](float value) { return std::pow(clamp01(value), perceptualExponent); });
+    const std::vector<UWColor> encoded = valuesOf(cells.colors(), [](UWColor color) {
+        for (float& value : color)
+            value = std::pow(clamp01(value), perceptualExponent);
+        return color;
+    });
+    const std::array<double, 3> means = cells.meanOf(encoded, [](float value) { return value; });
     if (std::isnan(means[0]))
         return analysis; // all of it is too bright to tell more
     for (size_t i = 0; i < 3; ++i)

@@ -1,5 +1,6 @@
 #include "Core/IO/HeadlessInterface/HeadlessInterfaceAPIManager.h"
 #include "Core/IO/StoragePaths.h"
+#include "Core/Utility/BaseArray.h"
 #include "Core/Utility/JSONParser.h"
 #include "Host/Halcyra.h"
 #include "Host/RequestFile.h"

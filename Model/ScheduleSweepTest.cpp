@@ -46,7 +46,7 @@ public:
                 const bool isEliminated = tension > std::min(inspired, crossover);
                 const double difference = inspired - std::min(tension, crossover);
                 const double factor =
-                    isEliminated && (breath.isOnLoop || inert <= 0.2 + 1e-9) ? rows_[i].eliminationFactor : 1;
+                    isEliminated && (breath.isOnLoop || inert <= 0.2 + 1e-6) ? rows_[i].eliminationFactor : 1;
                 tension += difference * factor * std::numbers::ln2 / rows_[i].halfTime / 60;
             }
     }

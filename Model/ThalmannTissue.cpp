@@ -12,7 +12,7 @@ class Segment {
 public:
     Segment(const TissueLoad& load, double change, double offset, double k, double eliminationFactor)
         : load_(load), start_(load.ambientPressure / fsw), change_(change), offset_(offset), uptake_(k) {
-        constexpr double nearlyOxygen = 0.2 + 1e-9; // inert fraction; rounding must not decide
+        constexpr double nearlyOxygen = 0.2 + 1e-6; // inert fraction; a host's rounding must not decide
         const bool isFast = load.setPoint > 0 || load.nitrogenFraction + load.heliumFraction <= nearlyOxygen;
         elimination_ = isFast ? k * eliminationFactor : k;
     }

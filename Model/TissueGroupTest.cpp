@@ -122,6 +122,7 @@ TEST(ThalmannTissue, letsGasOutLinearlyDownToTheCrossover) {
     EXPECT_NEAR(tensionAfter(untilCrossover + 10), crossover * std::exp(-10 * k), 1e-9);
     // A gas with 80 % oxygen counts as oxygen, however its 20 % came about.
     EXPECT_NEAR(tensionAfter(5, 0.2), tensionAfter(5, 1 - 0.8), 1e-9);
+    EXPECT_NEAR(tensionAfter(5, 0.2F), tensionAfter(5, 0.2), 1e-5); // from a host with single precision
     EXPECT_GT(tensionAfter(5, 0.2), tensionAfter(5, 0.2001));
 }
 

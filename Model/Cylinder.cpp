@@ -62,10 +62,15 @@ bool Cylinder::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     count_ = count >= 1 && count <= INT32_MAX ? static_cast<uint32_t>(count) : 1;
     waterVolume_ = numberFromDictionary(dictionary, "water_volume", 12);
     fillPressure_ = numberFromDictionary(dictionary, "fill_pressure", 23200000);
-    role_ = readEnumValue(dictionary, "role", CylinderRole::Bottom);
+    // Other names of a plan are written as "Bailout" is, so hosts may send a "Diluent".
+    const auto readInAnyCase = [&](KeyRef key, auto defaultValue) {
+        const PN<BaseString> name = nameFromDictionary(dictionary, key, static_cast<double>(defaultValue));
+        return name ? valueNamed(name->uppercaseString(), defaultValue) : defaultValue;
+    };
+    role_ = readInAnyCase("role", CylinderRole::Bottom);
     if (role_ > CylinderRole::Oxygen) // "MAX" counts the names and is none
         role_ = CylinderRole::Bottom;
-    reserveMode_ = readEnumValue(dictionary, "reserve_mode", ReserveMode::Thirds);
+    reserveMode_ = readInAnyCase("reserve_mode", ReserveMode::Thirds);
     if (reserveMode_ > ReserveMode::Thirds)
         reserveMode_ = ReserveMode::Thirds;
     reserve_ = numberFromDictionary(dictionary, "reserve", 0);

@@ -63,4 +63,8 @@ TEST(CylinderTest, readsWhatItWrites) {
     const NN<Cylinder> careless =
         cylinderWith(BaseDictionary::dictionaryWithKeysAndValues({{"count", -3}, {"role", "PONY"}}));
     EXPECT_TRUE(careless->isEqual(*makeObject<Cylinder>()));
+    const NN<Cylinder> capitalized = cylinderWith(
+        BaseDictionary::dictionaryWithKeysAndValues({{"role", "Diluent"}, {"reserve_mode", "Pressure"}}));
+    EXPECT_EQ(capitalized->getRole(), CylinderRole::Diluent);
+    EXPECT_EQ(capitalized->getReserveMode(), ReserveMode::Pressure);
 }

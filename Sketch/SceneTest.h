@@ -23,6 +23,14 @@ inline SketchScene sceneWithItems(const std::string& items, std::string_view vie
     return scene;
 }
 
+inline CanvasBox canvasBox(const SketchPrimitive& shape) {
+    CanvasBox box;
+    for (const CanvasPath& path : shape.paths)
+        for (size_t i = 0; i < path.size(); i += 2)
+            box.include(path[i], path[i + 1]);
+    return box;
+}
+
 inline std::vector<SketchPrimitive> shapesOf(const SketchScene& scene, std::string_view item) {
     std::vector<SketchPrimitive> shapes;
     std::copy_if(scene.primitives().begin(), scene.primitives().end(), std::back_inserter(shapes),

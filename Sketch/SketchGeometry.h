@@ -37,6 +37,7 @@ struct CanvasBox {
     bool overlaps(const CanvasBox& other) const {
         return left <= other.right && other.left <= right && top <= other.bottom && other.top <= bottom;
     }
+    void include(double x, double y) { include({x, y, x, y}); }
     void include(const CanvasBox& other) {
         *this = {std::min(left, other.left), std::min(top, other.top), std::max(right, other.right),
                  std::max(bottom, other.bottom)};

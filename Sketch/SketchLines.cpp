@@ -63,7 +63,7 @@ DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const Scene
                 .sublayer = isPlan ? scene.sublayerAboveBands() : scene.levelIndex(std::max(from.z, to.z)),
                 .order = 1,
                 .depth = depth - depthLead};
-    key.depth = scene.depthBeforeObjects(from, to, key);
+    key.depth = scene.depthBeforeSolids(from, to, key);
     return key;
 }
 
@@ -78,7 +78,7 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
                     .sublayer = scene.levelIndex(point.z),
                     .order = 1,
                     .depth = scene.viewDepth(point)};
-        key.depth = scene.depthBeforeObjects(point, foot, key);
+        key.depth = scene.depthBeforeSolids(point, foot, key);
         scene.addPrimitive(std::move(line), key);
     }
 }

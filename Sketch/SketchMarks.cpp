@@ -63,7 +63,7 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
         y -= stemLength(options);
         SketchPrimitive stem = makePolylinePrimitive({point.x, point.y, point.x, y}, SketchColors::ink, 1.2);
         stem.item = mark.id;
-        key.depth = scene.depthBeforeObjects(place, place, key);
+        key.depth = scene.depthBeforeSolids(place, place, key);
         scene.addPrimitive(std::move(stem), key);
     }
 

@@ -3,8 +3,6 @@
 
 #include <algorithm>
 #include <deque>
-#include <set>
-#include <tuple>
 
 namespace {
 ScenePoint meanOf(const ScenePoints& points) {
@@ -24,43 +22,6 @@ struct VisibleFace {
     SketchColor color;
     double viewDepth;
 };
-
-// Whether a side of one footprint parts it from another, and on whose side the viewer stands: 1 when the
-// other one lies behind, -1 when it lies before it, 0 when no side does.
-int placeBeside(const PlanPoints& footprint, const PlanPoints& other, const SketchCamera& camera) {
-    for (size_t i = 0; i < footprint.size(); ++i) {
-        const PlanPoint &p = footprint[i], &q = footprint[(i + 1) % footprint.size()];
-        const PlanPoint outwards{q.y - p.y, p.x - q.x};
-        const double away = outwards.x * camera.azimuthSine + outwards.y * camera.azimuthCosine;
-        if (std::abs(away) > 1e-9 && std::ranges::all_of(other, [&](PlanPoint point) {
-                return outwards.x * (point.x - p.x) + outwards.y * (point.y - p.y) >= 0;
-            }))
-            return away > 0 ? 1 : -1;
-    }
-    return 0;
-}
-
-// Of two things whose boxes overlap, which can hide a part of the other one.
-struct Hiding {
-    bool byFirst = false;
-    bool bySecond = false;
-};
-Hiding hidingBetween(const SolidPlace& first, const SolidPlace& second, const SketchCamera& camera) {
-    const int placeOfSecond = placeBeside(first.footprint, second.footprint, camera);
-    const int placeOfFirst = placeBeside(second.footprint, first.footprint, camera);
-    if (placeOfSecond == 0 && placeOfFirst == 0)
-        return {first.foot > second.middle, second.foot > first.middle};
-    return {placeOfSecond != 0 ? placeOfSecond > 0 : placeOfFirst < 0,
-            placeOfFirst != 0 ? placeOfFirst > 0 : placeOfSecond < 0};
-}
-
-CanvasBox boxOf(const ScreenPoint& point) {
-    return {point.x, point.y, point.x, point.y};
-}
-
-// Between two objects of which one is drawn after the other there is room for a line.
-constexpr double lineLead = 1e-6;
-constexpr double objectLead = 2 * lineLead;
 
 // What of a face lies in a slice. Cuts through it have exactly the slice's elevations.
 ScenePoints partOfFace(const ScenePoints& face, const LevelSlice& slice) {
@@ -99,6 +60,8 @@ public:
         visible_ = visibleFaces();
         if (scene.options().isIso())
             slices_ = cutAtBands();
+        else
+            slices_ = {{lowest_, highest_, scene.sublayerAboveBands()}};
         if (scene.options().isIso() && scene.options().theme == SketchTheme::Illustrated)
             shadow_ = shadowOnGround();
     }
@@ -108,29 +71,26 @@ public:
     SolidPlace place() const {
         SolidPlace place;
         place.footprint = footprint_;
-        for (const ScenePoint& point : points_)
-            place.box.include(boxOf(scene_.projectPoint(point)));
+        for (const ScenePoint& point : points_) {
+            const ScreenPoint projected = scene_.projectPoint(point);
+            place.box.include(projected.x, projected.y);
+        }
         place.foot = lowest_;
         place.middle = (lowest_ + highest_) / 2;
         for (const LevelSlice& slice : slices_)
-            place.keys.push_back({.layer = SketchLayer::site,
-                                  .sublayer = slice.sublayer,
-                                  .order = 1,
-                                  .depth = depthAt(slice.lower)});
+            place.keys.push_back(
+                {.layer = SketchLayer::site,
+                 .sublayer = slice.sublayer,
+                 .order = 1,
+                 .depth = scene_.options().isIso() ? depthAt(slice.lower) : object_.depth - object_.height});
         return place;
     }
 
-    void paintInPlan() const {
-        const DrawKey key{.layer = SketchLayer::site,
-                          .sublayer = scene_.sublayerAboveBands(),
-                          .order = 1,
-                          .depth = object_.depth - object_.height};
-        paint({lowest_, highest_, key.sublayer}, key);
-    }
-
-    void paintInSpace(const std::vector<DrawKey>& keys) const {
+    void paint(const std::vector<DrawKey>& keys) const {
         for (size_t i = 0; i < slices_.size(); ++i)
             paint(slices_[i], keys[i]);
+        for (const VisibleFace& item : visible_)
+            scene_.highlightFace(object_.id, item.face->points);
     }
 
 private:
@@ -147,10 +107,13 @@ private:
                 return slice.lower <= point.z && point.z <= slice.upper;
             });
             const ScenePoints part = isWhole ? item.face->points : partOfFace(item.face->points, slice);
+            if (part.size() < 3)
+                continue;
             // A line around the parts of a face would show where it was cut.
-            const SketchColor outline = isWhole ? scaleColor(item.color, 0.7) : item.color;
-            if (part.size() > 2)
-                scene_.addFace(part, item.color, outline, 0.6, key).item = object_.id;
+            const SketchColor stroke = isWhole ? scaleColor(item.color, 0.7) : item.color;
+            SketchPrimitive& shape = scene_.addFace(part, item.color, stroke, 0.6, key);
+            shape.item = object_.id;
+            shape.isPart = true;
         }
     }
 
@@ -239,89 +202,46 @@ private:
     ScenePoints shadow_;
 };
 
-// Each object comes after those that it can hide a part of, else the farthest first. Their own distances
-// don't tell which hides which: a wreck's near end may lie before what stands before its far end.
-std::vector<uint32_t> orderFromBehind(const std::vector<SolidPlace>& places, const BoxIndex& index,
-                                      const SketchCamera& camera) {
-    std::vector<std::vector<uint32_t>> laterOnes(places.size());
-    std::vector<uint32_t> earlierCounts(places.size()); // of those that the order lacks yet
-    const auto paintLater = [&](uint32_t later, uint32_t earlier) {
-        laterOnes[earlier].push_back(later);
-        ++earlierCounts[later];
-    };
-    for (uint32_t i = 0; i < places.size(); ++i)
-        index.forEachOverlapping(places[i].box, [&](uint32_t other) {
-            if (other <= i)
-                return;
-            const Hiding hiding = hidingBetween(places[i], places[other], camera);
-            if (hiding.byFirst)
-                paintLater(i, other);
-            if (hiding.bySecond)
-                paintLater(other, i);
-        });
-
-    const auto turnOf = [&](uint32_t i) {
-        return std::tuple(earlierCounts[i] > 0, -places[i].keys[0].depth, i);
-    };
-    std::set<decltype(turnOf(0))> turns;
-    for (uint32_t i = 0; i < places.size(); ++i)
-        turns.insert(turnOf(i));
-    std::vector<uint32_t> order;
-    while (!turns.empty()) {
-        order.push_back(std::get<uint32_t>(turns.extract(turns.begin()).value()));
-        for (const uint32_t later : laterOnes[order.back()]) {
-            const auto turn = turnOf(later);
-            if (--earlierCounts[later] == 0 && turns.erase(turn) > 0)
-                turns.insert(turnOf(later));
-        }
-    }
-    return order;
-}
 } // namespace
 
 void SketchScene::renderObjects() {
     std::deque<ObjectPainter> painters;
-    for (const SketchObject& object : content_.objects)
-        if (!painters.emplace_back(*this, object).isVisible())
+    size_t partCount = 0;
+    for (const SketchObject& object : content_.objects) {
+        if (!painters.emplace_back(*this, object).isVisible()) {
             painters.pop_back();
+            continue;
+        }
+        objects_.places.push_back(painters.back().place());
+        checkShapeCount(partCount += objects_.places.back().keys.size());
+    }
+    objects_.buildIndex();
     if (!options_.isIso()) {
-        for (const ObjectPainter& painter : painters)
-            painter.paintInPlan();
+        for (size_t i = 0; i < painters.size(); ++i)
+            painters[i].paint(objects_.places[i].keys);
         return;
     }
 
-    std::vector<CanvasBox> boxes;
-    size_t partCount = 0;
-    for (const ObjectPainter& painter : painters) {
-        objectPlaces_.push_back(painter.place());
-        boxes.push_back(objectPlaces_.back().box);
-        checkShapeCount(partCount += objectPlaces_.back().keys.size());
-    }
-    objectIndex_ = BoxIndex(boxes);
     std::vector<double> lastDepths(content_.depthLevels.size(), INFINITY); // in each depth band
-    for (const uint32_t i : orderFromBehind(objectPlaces_, objectIndex_, camera_)) {
-        for (DrawKey& key : objectPlaces_[i].keys) {
+    for (const uint32_t i : objects_.orderFromBehind(camera_)) {
+        SolidPlace& place = objects_.places[i];
+        for (DrawKey& key : place.keys) {
             double& last = lastDepths[static_cast<size_t>(key.sublayer)];
-            last = key.depth = std::min(key.depth, last - objectLead);
+            last = key.depth = std::min(uprightFaces_.depthBefore(place, key, camera_), last - objectLead);
         }
-        painters[i].paintInSpace(objectPlaces_[i].keys);
+        painters[i].paint(place.keys);
     }
 }
 
-double SketchScene::depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
-                                       const DrawKey& key) const {
+double SketchScene::depthBeforeSolids(const ScenePoint& from, const ScenePoint& to,
+                                      const DrawKey& key) const {
     SolidPlace line;
     line.footprint = {{from.x, from.y}, {to.x, to.y}};
-    line.foot = std::min(from.z, to.z);
-    for (const ScenePoint& end : {from, to})
-        line.box.include(boxOf(projectPoint(end)));
-    double depth = key.depth;
-    objectIndex_.forEachOverlapping(line.box, [&](size_t i) {
-        const SolidPlace& object = objectPlaces_[i];
-        const auto part = std::ranges::lower_bound(object.keys, key.sublayer, {}, &DrawKey::sublayer);
-        if (part != object.keys.end() && part->sublayer == key.sublayer && part->depth - lineLead < depth &&
-            hidingBetween(line, object, camera_).byFirst)
-            depth = part->depth - lineLead;
-    });
-    return depth;
+    // On a map, who leaves a wreck's deck stays before it.
+    line.foot = options_.isPlan() ? std::max(from.z, to.z) : std::min(from.z, to.z);
+    for (const ScenePoint& end : {from, to}) {
+        const ScreenPoint projected = projectPoint(end);
+        line.box.include(projected.x, projected.y);
+    }
+    return std::min(uprightFaces_.depthBefore(line, key, camera_), objects_.depthBefore(line, key, camera_));
 }

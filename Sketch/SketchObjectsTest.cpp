@@ -111,3 +111,17 @@ TEST(SketchObjects, carryMarks) {
     EXPECT_EQ(scene.surfaceElevation({50, 20}), -7);
     EXPECT_EQ(scene.surfaceElevation({55, 20}), -10);
 }
+
+// On a map, who leaves a wreck's deck is seen over the whole wreck, and who passes below its middle isn't.
+TEST(SketchObjects, carryRoutesInThePlan) {
+    SketchScene scene = sceneWithItems(R"(
+        {"id": "wreck", "type": "object", "kind": "hull", "depth": 30, "point": [50, 50], "length": 40, "width": 10, "height": 10},
+        {"id": "over", "type": "route", "arrows": false, "points": [[50, 50, 18], [70, 50, 30]]},
+        {"id": "through", "type": "route", "arrows": false, "points": [[30, 50, 27], [70, 50, 28]]})");
+    scene.renderObjects();
+    scene.renderLines();
+    for (const SketchPrimitive& face : shapesOf(scene, "wreck")) {
+        EXPECT_TRUE(isDrawnBefore(face, shapesOf(scene, "over")[0]));
+        EXPECT_FALSE(isDrawnBefore(face, shapesOf(scene, "through")[0]));
+    }
+}

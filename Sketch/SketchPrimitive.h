@@ -98,6 +98,8 @@ struct SketchPrimitive {
     double dashOff = 0;
     bool hasArrowAtStart = false; // of a polyline; SketchScene::addArrowheads makes heads of them
     bool hasArrowAtEnd = false;
+    bool isPart =
+        false; // of a face in space; a selection outlines the whole one, see SketchScene::highlightFace
 
     std::string text;
     TextAnchor anchor = TextAnchor::Middle;

@@ -1,10 +1,9 @@
 #pragma once
 
 #include "Core/Utility/SmartEnumBase.h"
-#include "Sketch/BoxIndex.h"
 #include "Sketch/SeabedGrid.h"
 #include "Sketch/SketchItems.h"
-#include "Sketch/SketchPrimitive.h"
+#include "Sketch/SolidPlaces.h"
 
 enum class SketchViewKind : uint8_t { Plan, Profile, Iso }; // from above, in section, three-dimensional
 constexpr SmartEnumBase namesOf(SketchViewKind) {
@@ -110,15 +109,6 @@ struct UprightFace {
     bool canFaceGround = false; // which then hides it: a wall seen from above its top
 };
 
-// What stands in space, for the question which of two things hides the other.
-struct SolidPlace {
-    PlanPoints footprint; // convex, counterclockwise
-    CanvasBox box{};
-    double foot = 0;           // elevations
-    double middle = 0;         // what lies above it is seen before the thing
-    std::vector<DrawKey> keys; // of its parts in the depth bands, the lowest first
-};
-
 struct ScreenPoint {
     double x;
     double y;
@@ -189,10 +179,10 @@ public:
     std::string distanceLabelText(double metres) const;     // "0.5 m" or "66 ft"
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
 
-    // The depth key for a line in space that has the given one: smaller when an object behind it would cover
-    // it.
-    double depthBeforeObjects(const ScenePoint& from, const ScenePoint& to,
-                              const DrawKey& key) const; // SketchObjects.cpp
+    // The depth key for a line in space that has the given one: smaller when a wall or an object behind it
+    // would cover it.
+    double depthBeforeSolids(const ScenePoint& from, const ScenePoint& to,
+                             const DrawKey& key) const; // SketchObjects.cpp
 
     // The list of shapes. References are valid until the next shape is added.
     SketchPrimitive& addPrimitive(SketchPrimitive primitive, const DrawKey& key);
@@ -204,6 +194,9 @@ public:
     void addLabel(SketchLabel label);
     void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it
 
+    // Outlines a face that is drawn in parts when its item is selected.
+    void highlightFace(std::string_view item, const ScenePoints& corners); // SketchHighlights.cpp
+    void addUprightPlace(SolidPlace place) { uprightFaces_.places.push_back(std::move(place)); }
     // The depth in metres for each pair x, y of plan coordinates.
     static NN<BaseArray> depthsAt(const NN<BaseDictionary>& sketch, const std::vector<double>& coordinates);
 
@@ -256,8 +249,8 @@ private:
     std::vector<std::vector<uint32_t>> areasByTile_; // places in depthAreas, see SketchGround.cpp
     BoxIndex topIndex_;                              // of the objectTops, in the plan
     SketchCamera camera_;
-    std::vector<SolidPlace> objectPlaces_; // set by renderObjects for the three-dimensional view
-    BoxIndex objectIndex_;                 // of these places, on the canvas
+    SolidPlaces uprightFaces_; // in parts; complete after renderWalls
+    SolidPlaces objects_;      // set by renderObjects
 
     std::vector<SketchPrimitive> primitives_;
     std::vector<size_t> movableLabels_; // places in the list

@@ -91,6 +91,7 @@ public:
         for (size_t i = 1; i < cuts.size(); ++i)
             if (!facesGround((cuts[i - 1] + cuts[i]) / 2))
                 paintPart(cuts[i - 1], std::min(cuts[i] + overlap, 1.0));
+        scene_.highlightFace(face_.item, inSpace(outlineOf(0, 1)));
     }
 
 private:
@@ -137,29 +138,49 @@ private:
                between(top, foot, 0.25);
     }
 
-    // From one fraction of the length to another, cut at the depth bands.
+    // From one fraction of the length to another, as fractions and elevations.
+    PlanPoints outlineOf(double begin, double end) const {
+        return {{begin, between(face_.start.top, face_.end.top, begin)},
+                {end, between(face_.start.top, face_.end.top, end)},
+                {end, between(face_.start.foot, face_.end.foot, end)},
+                {begin, between(face_.start.foot, face_.end.foot, begin)}};
+    }
+    ScenePoints inSpace(const PlanPoints& fractionsAndElevations) const {
+        ScenePoints points;
+        for (const PlanPoint& point : fractionsAndElevations)
+            points.push_back(pointAt(point.x, point.y));
+        return points;
+    }
+
+    // Cut at the depth bands.
     void paintPart(double begin, double end) {
-        const PlanPoints outline{{begin, between(face_.start.top, face_.end.top, begin)},
-                                 {end, between(face_.start.top, face_.end.top, end)},
-                                 {end, between(face_.start.foot, face_.end.foot, end)},
-                                 {begin, between(face_.start.foot, face_.end.foot, begin)}};
+        const PlanPoints outline = outlineOf(begin, end);
+        SolidPlace place;
+        for (const double fraction : {begin, end}) {
+            const ScenePoint point = pointAt(fraction, 0);
+            place.footprint.push_back({point.x, point.y});
+        }
+        place.foot = std::min(outline[2].y, outline[3].y);
+        place.middle = (place.foot + std::max(outline[0].y, outline[1].y)) / 2;
         for (const LevelSlice& slice :
              scene_.levelSlices(std::min(outline[2].y, outline[3].y), std::max(outline[0].y, outline[1].y))) {
             const PlanPoints ring = clipRingToLevel(clipRingToLevel(outline, slice.lower, KeepSide::Above),
                                                     slice.upper, KeepSide::Below);
             if (ring.size() < 3)
                 continue;
-            ScenePoints corners;
-            for (const PlanPoint& corner : ring)
-                corners.push_back(pointAt(corner.x, corner.y));
-            scene_
-                .addFace(corners, face_.color, face_.color, 0.5,
-                         {.layer = SketchLayer::site,
-                          .sublayer = slice.sublayer,
-                          .order = 1,
-                          .depth = depthOf(slice, begin, end)})
-                .item = face_.item;
+            place.keys.push_back({.layer = SketchLayer::site,
+                                  .sublayer = slice.sublayer,
+                                  .order = 1,
+                                  .depth = depthOf(slice, begin, end)});
+            SketchPrimitive& part =
+                scene_.addFace(inSpace(ring), face_.color, face_.color, 0.5, place.keys.back());
+            for (size_t i = 0; i < part.paths[0].size(); i += 2)
+                place.box.include(part.paths[0][i], part.paths[0][i + 1]);
+            part.item = face_.item;
+            part.isPart = true;
         }
+        if (!place.keys.empty())
+            scene_.addUprightPlace(std::move(place));
     }
 
     double depthOf(const LevelSlice& slice, double begin, double end) const {
@@ -200,4 +221,5 @@ void SketchScene::renderWalls() {
             else
                 addWallEdge(*this, line, i, scaleColor(color, 0.6));
     }
+    uprightFaces_.buildIndex();
 }

@@ -73,3 +73,63 @@ TEST(SketchWalls, areHiddenByTheGroundBeforeThem) {
             EXPECT_EQ(!scene.primitives().empty(), isVisible) << theme << ", " << azimuth;
         }
 }
+
+// A reef with its wall, seen from the deep, and from behind a wall that stands alone.
+TEST(SketchWalls, areHiddenByWhatIsBeforeThem) {
+    constexpr char things[] = R"(,
+        {"id": "route", "type": "route", "depth": 25, "points": [[10, 42], [50, 42], [90, 42]]},
+        {"id": "wreck", "type": "object", "kind": "hull", "depth": 40, "point": [50, 35], "length": 30, "height": 8, "heading": 80})";
+    constexpr char reef[] =
+        R"({"type": "area", "depth": 40, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+        {"type": "area", "depth": 5, "points": [[0, 50], [100, 50], [100, 100], [0, 100]]},
+        {"id": "wall", "type": "wall", "depth": 5, "bottom": 40, "points": [[0, 50], [100, 50]]})";
+    constexpr char wallAlone[] =
+        R"({"type": "area", "depth": 40, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+        {"id": "wall", "type": "wall", "depth": 5, "bottom": 40, "points": [[0, 50], [100, 50]]})";
+    const struct {
+        const char* ground;
+        const char* theme;
+        int azimuth;
+        bool isBefore;
+    } cases[] = {
+        {reef, "illustrated", 0, true},   {reef, "illustrated", 30, true}, {reef, "chart", 330, true},
+        {reef, "chart", 30, true},        {wallAlone, "chart", 20, true},  {wallAlone, "chart", 180, false},
+        {wallAlone, "chart", 200, false},
+    };
+    for (const auto& [ground, theme, azimuth, isBefore] : cases) {
+        SketchScene scene =
+            sceneWithItems(std::string(ground) + things,
+                           R"({"kind": "iso", "azimuth": )" + std::to_string(azimuth) + "}", "{}", theme);
+        scene.renderPlanLayers();
+        scene.renderWalls();
+        scene.renderObjects();
+        scene.renderLines();
+        const std::vector<SketchPrimitive> wall = shapesOf(scene, "wall");
+        ASSERT_FALSE(wall.empty());
+        for (const char* thing : {"route", "wreck"})
+            for (const SketchPrimitive& shape : shapesOf(scene, thing))
+                for (const SketchPrimitive& part : wall)
+                    if (canvasBox(part).overlaps(canvasBox(shape))) {
+                        ASSERT_EQ(isDrawnBefore(part, shape), isBefore)
+                            << thing << ", " << theme << ", " << azimuth;
+                    }
+    }
+}
+
+// Not its parts.
+TEST(SketchWalls, areSelectedAsAWhole) {
+    SketchScene scene = sceneWithItems(R"(
+        {"type": "area", "depth": 20, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+        {"type": "area", "depth": 12, "points": [[0, 60], [100, 60], [100, 100], [0, 100]]},
+        {"id": "x", "type": "wall", "depth": 5, "bottom": 20, "points": [[0, 50], [50, 40], [100, 50]]},
+        {"id": "x", "type": "object", "point": [50, 20], "height": 12})",
+                                       R"({"kind": "iso", "azimuth": 20})", R"({"selection": "x"})");
+    scene.renderWalls();
+    scene.renderObjects();
+    scene.addSelectionHighlights();
+    std::vector<SketchPrimitive> outlines = shapesOf(scene, "x");
+    std::erase_if(outlines, [](const auto& shape) { return shape.key.layer != SketchLayer::highlight; });
+    ASSERT_EQ(outlines.size(), 2 + 3U); // two segments, and three sides of the box
+    EXPECT_EQ(outlines[0].paths[0],
+              scene.projectPoints(ScenePoints{{0, 50, -5}, {50, 40, -5}, {50, 40, -20}, {0, 50, -20}}));
+}

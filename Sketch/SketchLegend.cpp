@@ -42,16 +42,6 @@ CanvasPath boxPath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
 
-// How wide a text is, in letters. Characters of Chinese, Japanese and Korean, from U+3000 on, take two.
-double letterCount(std::string_view text) {
-    double count = 0;
-    for (const char character : text) {
-        const auto byte = static_cast<uint8_t>(character);
-        count += (byte & 0xC0) == 0x80 ? 0 : byte >= 0xE3 && byte < 0xF0 ? 2 : 1;
-    }
-    return count;
-}
-
 class Decorations {
 public:
     explicit Decorations(SketchScene& scene)

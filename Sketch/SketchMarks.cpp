@@ -14,9 +14,23 @@ bool isOneOf(std::string_view kind, Kinds... kinds) {
 double symbolSize(const SketchOptions& options) {
     return 1.7 * options.textSize;
 }
-// In space symbols stand above their point.
-double stemLength(const SketchOptions& options) {
-    return 1.3 * symbolSize(options);
+double symbolSize(const SketchOptions& options, std::string_view kind) {
+    return symbolSize(options) * (isOneOf(kind, "current", "entry", "exit", "boat", "pick_up") ? 1.5 : 1);
+}
+// In space symbols stand above their point; a current lies on the ground.
+double stemLength(const SketchOptions& options, std::string_view kind = {}) {
+    return kind == "current" ? 0 : 1.3 * symbolSize(options);
+}
+
+// How far above its point an item has its name; from the side that is above the symbol.
+double nameLift(const SketchScene& scene, std::string_view item) {
+    const SketchOptions& options = scene.options();
+    if (options.isIso())
+        for (const SketchMark& mark : scene.content().marks)
+            if (mark.type == SketchMarkType::Symbol && mark.id == item)
+                return stemLength(options, mark.kind) + symbolSize(options, mark.kind) / 2 +
+                       0.7 * options.textSize;
+    return symbolSize(options);
 }
 
 // Where a mark is: at its own depth, or on what lies under it.
@@ -31,7 +45,8 @@ void addTextLabel(SketchScene& scene, const SketchMark& mark) {
         return;
     const ScreenPoint point = scene.projectPoint(*place);
     scene.addLabel({.x = point.x,
-                    .y = point.y - (isAnchored ? symbolSize(scene.options()) : 0),
+                    .y = point.y,
+                    .lift = isAnchored ? nameLift(scene, mark.anchor) : 0,
                     .text = mark.text,
                     .size = scene.options().textSize,
                     .item = mark.id,
@@ -59,16 +74,15 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
                 .order = 1,
                 .depth = point.viewDepth};
     double y = point.y;
-    if (options.isIso() && kind != "current") { // a current lies on the ground
-        y -= stemLength(options);
+    if (const double stemHeight = stemLength(options, kind); options.isIso() && stemHeight > 0) {
+        y -= stemHeight;
         SketchPrimitive stem = makePolylinePrimitive({point.x, point.y, point.x, y}, SketchColors::ink, 1.2);
         stem.item = mark.id;
         key.depth = scene.depthBeforeSolids(place, place, key);
         scene.addPrimitive(std::move(stem), key);
     }
 
-    const double size =
-        symbolSize(options) * (isOneOf(kind, "current", "entry", "exit", "boat", "pick_up") ? 1.5 : 1);
+    const double size = symbolSize(options, kind);
     const bool hasHeading = isOneOf(kind, "current", "boat", "pick_up", "wreck", "entry", "exit");
     scene.reserveBox({point.x - size / 2, y - size / 2, point.x + size / 2, y + size / 2});
     if (options.isIso()) {

@@ -46,6 +46,30 @@ TEST(SketchMarks, standOnStemsInSpace) {
     EXPECT_EQ(shapesOf(space, "c").size(), 1U);
 }
 
+// From the side a name stands over its symbol, in any language, and nowhere is it cut.
+TEST(SketchMarks, haveTheirNamesInThePicture) {
+    for (const char* name : {"Entry", "Место погружения", "Σημείο εισόδου"})
+        for (const char* kind : {"entry", "boat", "turtle", "current"}) {
+            SketchScene scene = sceneWithItems(
+                std::string(R"({"id": "s", "type": "symbol", "point": [50, 50], "kind": ")") + kind +
+                    R"("}, {"type": "label", "anchor": "s", "text": ")" + name + R"("})",
+                R"({"kind": "iso"})");
+            scene.renderPointItems();
+            scene.resolveLabelOverlaps();
+            double top = INFINITY;
+            for (const SketchPrimitive& shape : shapesOf(scene, "s"))
+                top = std::min(top, canvasBox(shape).top);
+            EXPECT_NEAR(textShape(scene, name).x, scene.projectPoint({50, 50, 0}).x, 1e-9);
+            EXPECT_LT(textShape(scene, name).y, top);
+            EXPECT_GT(textShape(scene, name).y, top - 2 * 9);
+        }
+    SketchScene scene = sceneWithItems(R"({"type": "label", "text": "At the border", "point": [100, 100]},
+                                          {"type": "label", "text": "Far away", "point": [900, 50]})");
+    scene.renderPointItems();
+    EXPECT_NEAR(textShape(scene, "At the border").x, 424 - 13 * 0.3 * 9, 1e-9);
+    EXPECT_NEAR(textShape(scene, "Far away").x, 12 + 900 * 4, 1e-9);
+}
+
 // Numbered like the host's list, whether or not they can be shown.
 TEST(SketchMarks, showPhotos) {
     constexpr char options[] =

@@ -201,7 +201,7 @@ private:
                                   .item = item.id}),
                 {.layer = SketchLayer::site, .order = 3});
         } else if (item.type == "label") {
-            addLabel(path[0], path[1], sketchText(item.item, "text"), item.id);
+            addLabel(path[0], path[1], 0, sketchText(item.item, "text"), item.id);
         }
     }
 
@@ -314,7 +314,7 @@ private:
                                  {.layer = SketchLayer::site, .order = 4});
         } else if (mark.type == SketchMarkType::Label && mark.anchor.empty()) {
             const double elevation = mark.hasDepth() ? -mark.depth : scene_.groundElevation(mark.point);
-            addLabel(x(*distance), y(elevation) - 1.2 * options_.textSize, mark.text, mark.id);
+            addLabel(x(*distance), y(elevation), 1.2 * options_.textSize, mark.text, mark.id);
         }
     }
 
@@ -327,9 +327,10 @@ private:
     }
 
     double routeWidth() const { return std::max(0.25 * options_.textSize, 2.0); }
-    void addLabel(double labelX, double labelY, std::string text, std::string item) {
+    void addLabel(double labelX, double labelY, double lift, std::string text, std::string item) {
         scene_.addLabel({.x = labelX,
                          .y = labelY,
+                         .lift = lift,
                          .text = std::move(text),
                          .size = options_.textSize,
                          .item = std::move(item),

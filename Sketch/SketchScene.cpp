@@ -99,18 +99,6 @@ void SketchScene::addPrimitives(std::vector<SketchPrimitive> primitives, const D
         addPrimitive(std::move(primitive), key);
 }
 
-void SketchScene::addLabel(SketchLabel label) {
-    if (label.text.empty())
-        return;
-    (label.isDroppable ? droppableLabels_ : movableLabels_).push_back(primitives_.size());
-    SketchPrimitive primitive =
-        makeTextPrimitive(label.x, label.y, std::move(label.text), label.size, SketchColors::ink);
-    primitive.isBold = label.isBold;
-    primitive.halo = SketchColors::white;
-    primitive.item = std::move(label.item);
-    addPrimitive(std::move(primitive), {.layer = SketchLayer::labels});
-}
-
 std::string SketchScene::depthLabelText(double depth) const {
     return std::string(BaseString::stringWithFormat("%.0f %s",
                                                     options_.isImperial ? depth * feetPerMetre : depth,

@@ -117,8 +117,9 @@ struct ScreenPoint {
 
 // A text on the sketch, with a halo. Empty ones are not drawn.
 struct SketchLabel {
-    double x;
+    double x; // of what it names
     double y;
+    double lift = 0; // of its middle above that point
     std::string text;
     double size;
     std::string item = {};
@@ -271,3 +272,5 @@ NN<BaseArray> locateScenePoints(const NN<BaseDictionary>& sketch, const PN<BaseD
 // The text of the user's language, or the fallback when the engine has none for the key.
 std::string localizedOrFallback(const NN<BaseString>& key, std::string_view fallback);
 std::string symbolLabel(std::string_view kind);
+// How wide a text is, in letters.
+double letterCount(std::string_view text);

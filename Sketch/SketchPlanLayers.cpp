@@ -16,41 +16,6 @@ CanvasPath rectanglePath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
 
-// The frame, its shadow and its picture, under everything else.
-void renderPaper(SketchScene& scene) {
-    const SketchOptions& options = scene.options();
-    const SketchContent& content = scene.content();
-    constexpr DrawKey paper{.layer = SketchLayer::paper};
-    scene.addPrimitive(
-        makePolygonPrimitive({rectanglePath(0, 0, options.width, options.height)}, paperColor(options.theme)),
-        paper);
-    if (!options.isPlan())
-        return;
-
-    const ScreenPoint corner = scene.projectPoint({0, content.height, 0});
-    const ScreenPoint opposite = scene.projectPoint({content.width, 0, 0});
-    if (options.theme != SketchTheme::Slate)
-        for (const double offset : {1.5, 3.5, 6.0}) {
-            SketchPrimitive shadow =
-                makePolygonPrimitive({rectanglePath(corner.x + offset, corner.y + offset, opposite.x + offset,
-                                                    opposite.y + offset)},
-                                     SketchColors::shadow);
-            shadow.opacity = 0.05;
-            scene.addPrimitive(std::move(shadow), paper);
-        }
-    if (!content.backgroundFile.empty()) {
-        SketchPrimitive picture;
-        picture.shape = SketchShape::Image;
-        picture.file = content.backgroundFile;
-        picture.x = corner.x;
-        picture.y = corner.y;
-        picture.width = opposite.x - corner.x;
-        picture.height = opposite.y - corner.y;
-        picture.opacity = content.backgroundOpacity;
-        scene.addPrimitive(std::move(picture), paper);
-    }
-}
-
 void renderBands(SketchScene& scene) {
     const bool isOnPicture = scene.options().isPlan() && !scene.content().backgroundFile.empty();
     for (const DepthBand& band : scene.content().bands) {
@@ -126,8 +91,41 @@ int32_t SketchScene::natureSublayer(const SketchArea& area) const {
     return levelIndex(highest);
 }
 
+// With the frame's shadow and its picture, under everything else.
+void SketchScene::renderPaper() {
+    constexpr DrawKey paper{.layer = SketchLayer::paper};
+    addPrimitive(makePolygonPrimitive({rectanglePath(0, 0, options_.width, options_.height)},
+                                      paperColor(options_.theme)),
+                 paper);
+    if (!options_.isPlan())
+        return;
+
+    const ScreenPoint corner = projectPoint({0, content_.height, 0});
+    const ScreenPoint opposite = projectPoint({content_.width, 0, 0});
+    if (options_.theme != SketchTheme::Slate)
+        for (const double offset : {1.5, 3.5, 6.0}) {
+            SketchPrimitive shadow =
+                makePolygonPrimitive({rectanglePath(corner.x + offset, corner.y + offset, opposite.x + offset,
+                                                    opposite.y + offset)},
+                                     SketchColors::shadow);
+            shadow.opacity = 0.05;
+            addPrimitive(std::move(shadow), paper);
+        }
+    if (!content_.backgroundFile.empty()) {
+        SketchPrimitive picture;
+        picture.shape = SketchShape::Image;
+        picture.file = content_.backgroundFile;
+        picture.x = corner.x;
+        picture.y = corner.y;
+        picture.width = opposite.x - corner.x;
+        picture.height = opposite.y - corner.y;
+        picture.opacity = content_.backgroundOpacity;
+        addPrimitive(std::move(picture), paper);
+    }
+}
+
 void SketchScene::renderPlanLayers() {
-    renderPaper(*this);
+    renderPaper();
     if (options_.isIso()) {
         camera_.nearestViewDepth = INFINITY;
         camera_.farthestViewDepth = -INFINITY;

@@ -248,37 +248,34 @@ private:
             }
     }
 
+    // A box for each run of samples that lie inside: a route may cross a wreck several times.
     void renderObject(const SketchObject& object) {
-        const BoundedPolygon outline(outlineOf(object));
+        std::vector<BoundedPolygon> faces; // as seen from above; together they cover what the object covers
+        for (const ObjectFace& face : buildObjectFaces(object, options_.theme)) {
+            PlanPoints outline;
+            for (const ScenePoint& point : face.points)
+                outline.push_back({point.x, point.y});
+            faces.emplace_back(std::move(outline));
+        }
         const auto isInside = [&](const Sample& sample) {
-            return pointInBoundedPolygon(outline, sample.point);
+            return std::ranges::any_of(
+                faces, [&](const BoundedPolygon& face) { return pointInBoundedPolygon(face, sample.point); });
         };
-        const auto first = std::find_if(samples_.begin(), samples_.end(), isInside);
-        if (first == samples_.end())
-            return;
-        const auto last = std::find_if(samples_.rbegin(), samples_.rend(), isInside);
         const SketchColor color = themedColor(options_.theme, object.kind == "hull" ? colorFromRGB24(0x8B5A3C)
                                                                                     : SketchColors::stone);
-        SketchPrimitive shape = makePolygonPrimitive(
-            {boxPath(first->distance, last->distance, object.height - object.depth, -object.depth)}, color);
-        shape.stroke = scaleColor(color, 0.6);
-        add(std::move(shape), 2, object.id);
-    }
-
-    PlanPoints outlineOf(const SketchObject& object) const {
-        PlanPoints outline;
-        for (const ObjectFace& face : buildObjectFaces(object, options_.theme))
-            if (face.points.size() >= 5) {
-                for (const ScenePoint& point : face.points)
-                    outline.push_back({point.x, point.y});
-                return outline;
-            }
-        const double sine = std::sin(radians(object.heading)), cosine = std::cos(radians(object.heading));
-        const double a = object.length / 2, b = object.width / 2;
-        for (const PlanPoint corner : {PlanPoint{a, b}, {a, -b}, {-a, -b}, {-a, b}})
-            outline.push_back(object.point + PlanPoint{corner.y * cosine + corner.x * sine,
-                                                       corner.x * cosine - corner.y * sine});
-        return outline;
+        for (auto first = samples_.begin();;) {
+            first = std::find_if(first, samples_.end(), isInside);
+            if (first == samples_.end())
+                return;
+            const auto end = std::find_if_not(first, samples_.end(), isInside);
+            SketchPrimitive shape =
+                makePolygonPrimitive({boxPath(first->distance, std::prev(end)->distance,
+                                              object.height - object.depth, -object.depth)},
+                                     color);
+            shape.stroke = scaleColor(color, 0.6);
+            add(std::move(shape), 2, object.id);
+            first = end;
+        }
     }
 
     void renderRoute(const SketchLine& route) {
@@ -389,6 +386,7 @@ private:
 } // namespace
 
 void SketchScene::renderProfile() {
+    renderPaper();
     ProfileView profile(*this);
     camera_.exaggeration = profile.exaggeration();
     camera_.scale = profile.scale();

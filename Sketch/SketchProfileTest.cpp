@@ -12,15 +12,15 @@ class Profile {
 public:
     Profile(const std::string& items, const std::string& view)
         : scene_(parsed(R"({"frame": {"width": 100, "height": 80}, "bottom": 20, "theme": "slate", "items": [
-                            {"type": "area", "depth": 8, "points": [[40, 0], [60, 0], [60, 80], [40, 80]]})" +
+                            {"type": "area", "depth": 8, "points": [[40, 0], [60, 0], [60, 80], [40, 80]]},
+                            {"type": "route", "id": "around", "depth": 9, "points": [[20, 40], [0, 40], [0, 60], [20, 60], [20, 40]]})" +
                         items + "]}"),
                  parsed(R"({"kind": "profile")" + view + "}"), 1000, 600, nullptr) {
         scene_.render();
-        const auto water =
-            std::find_if(scene_.primitives().begin(), scene_.primitives().end(),
-                         [](const auto& shape) { return shape.key.layer == SketchLayer::paper; });
-        left_ = water->paths[0][0];
-        surface_ = water->paths[0][1];
+        const SketchPrimitive &paper = scene_.primitives()[0], &water = scene_.primitives()[1];
+        EXPECT_EQ(paper.paths[0], (CanvasPath{0, 0, 1000, 0, 1000, 600, 0, 600}));
+        left_ = water.paths[0][0];
+        surface_ = water.paths[0][1];
     }
 
     // What an item looks like in metres along the section and down from the surface: "10 0, 20 5".
@@ -72,6 +72,12 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
         {R"("type": "object", "kind": "box", "point": [80, 40], "length": 10, "width": 4, "height": 5)", "",
          "78 15, 82 15, 82 20, 78 20"},
         {R"("type": "object", "kind": "box", "point": [80, 70], "length": 10, "width": 4)", "", ""},
+        // Along a route that leaves the wreck and comes back, and through a wreck in two pieces.
+        {R"("type": "object", "kind": "hull", "point": [20, 40], "length": 20, "width": 8, "height": 5)",
+         R"(, "route": "around")", "0 15, 4 15, 4 20, 0 20, 70 15, 80 15, 80 20, 70 20"},
+        {R"("type": "object", "kind": "hull", "point": [20, 40], "length": 20, "width": 8, "height": 5,
+            "heading": 90, "sections": [{"to": 0.5}, {"from": 0.5, "gap": 6}])",
+         "", "10 15, 20 15, 20 20, 10 20, 26 15, 36 15, 36 20, 26 20"},
     };
     for (const auto& [item, view, expected] : cases)
         EXPECT_EQ(Profile(std::string(R"(, {"id": "x", )") + item + "}", view).item("x"), expected)

@@ -214,6 +214,7 @@ public:
     void renderPlanLayers();                     // SketchPlanLayers.cpp; calls the seven below
     void renderBandSides(const DepthBand& band); // SketchSurfaces.cpp
     void renderShading();                        // SketchShading.cpp
+    void renderPaper();                          // SketchPlanLayers.cpp; called by the two around it
     void renderSeabedSurface();                  // SketchSurfaces.cpp
     void renderSeabedBlocks();                   // SketchSurfaces.cpp
     void renderContours();                       // SketchContours.cpp

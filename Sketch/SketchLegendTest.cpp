@@ -58,6 +58,7 @@ TEST(SketchLegend, listsWhatTheMapShows) {
         {depthAreas(4), R"({"units": "Imperial"})", 800, 800, "3 ft|7 ft|10 ft|13 ft|33 ft|0|66 ft|N|"},
         {"{}", "{}", 800, 800, "0|20 m|N|"}, // one entry explains nothing
         {symbols, "{}", 800, 800, labels + "|0|20 m|N|"},
+        {depthAreas(4), R"({"viewport": [0, 0, 800, 1e21]})", 800, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
     };
     for (const auto& [items, options, width, height, expected] : cases)
         EXPECT_EQ(legend(items, R"({"theme": "slate"})", options, width, height), expected)

@@ -51,22 +51,20 @@ void renderHitTargets(SketchScene& scene) {
 }
 
 void renderNatureAreas(SketchScene& scene) {
-    const SketchContent& content = scene.content();
-    // Seen from the side, what stands on bare ground is drawn after the area. A relief would hide the area
-    // with that order.
-    const int32_t order = scene.options().isIso() && !content.hasSeabed() ? 0 : 1;
-    for (const SketchArea& area : content.natureAreas) {
+    // Seen from the side, what stands in the area is drawn after it. A relief then hides the area, has its
+    // colour and leaves it to be found by a click.
+    const bool isIso = scene.options().isIso();
+    for (const SketchArea& area : scene.content().natureAreas) {
         ScenePoints outline;
         for (const PlanPoint point : area.outline.ring())
             outline.push_back({point.x, point.y, scene.groundElevation(point)});
-        SketchPrimitive shape = makePolygonPrimitive(
-            {scene.projectPoints(outline)},
-            scene.fillStyleColor(area.kind, content.bottomDepth, borrow(area.style.get())));
-        shape.opacity = 0.6;
+        SketchPrimitive shape =
+            makePolygonPrimitive({scene.projectPoints(outline)}, scene.natureAreaColor(area));
+        shape.opacity = SketchScene::natureAreaOpacity;
         shape.item = area.id;
         scene.addPrimitive(std::move(shape), {.layer = SketchLayer::site,
                                               .sublayer = scene.natureSublayer(area),
-                                              .order = order,
+                                              .order = isIso ? 0 : 1,
                                               .depth = lastOfItsOrder});
     }
 }
@@ -83,6 +81,10 @@ void renderBorder(SketchScene& scene) {
     scene.addPrimitive(std::move(border), {.layer = SketchLayer::overlay});
 }
 } // namespace
+
+SketchColor SketchScene::natureAreaColor(const SketchArea& area) const {
+    return fillStyleColor(area.kind, content_.bottomDepth, borrow(area.style.get()));
+}
 
 int32_t SketchScene::natureSublayer(const SketchArea& area) const {
     double highest = -content_.bottomDepth;

@@ -152,7 +152,10 @@ public:
     double groundElevation(PlanPoint point) const { return -groundDepth(point); }
     double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
     int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
-    int32_t natureSublayer(const SketchArea& area) const; // of an area without a depth; SketchPlanLayers.cpp
+    // Of an area without a depth; SketchPlanLayers.cpp.
+    int32_t natureSublayer(const SketchArea& area) const;
+    SketchColor natureAreaColor(const SketchArea& area) const;
+    static constexpr double natureAreaOpacity = 0.6;
     // The pieces into which the depth levels cut an upright face, the lowest first. Each lies in the sublayer
     // of its lower edge, or the terrace behind it would hide it.
     std::vector<LevelSlice> levelSlices(double lowest, double highest) const;
@@ -191,13 +194,13 @@ public:
     SketchPrimitive& addFace(const ScenePoints& corners, SketchColor fill, SketchColor stroke,
                              double strokeWidth, const DrawKey& key);
     void addUprightFace(const UprightFace& face); // SketchWalls.cpp
+    // Outlines a face that is drawn in parts when its item is selected.
+    void highlightFace(std::string_view item, const ScenePoints& corners); // SketchHighlights.cpp
+    void addUprightPlace(SolidPlace place) { uprightFaces_.places.push_back(std::move(place)); }
     void addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key);
     void addLabel(SketchLabel label);
     void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it
 
-    // Outlines a face that is drawn in parts when its item is selected.
-    void highlightFace(std::string_view item, const ScenePoints& corners); // SketchHighlights.cpp
-    void addUprightPlace(SolidPlace place) { uprightFaces_.places.push_back(std::move(place)); }
     // The depth in metres for each pair x, y of plan coordinates.
     static NN<BaseArray> depthsAt(const NN<BaseDictionary>& sketch, const std::vector<double>& coordinates);
 
@@ -211,10 +214,10 @@ public:
     // The passes, in the order in which render runs them. Each adds shapes and lies in the file named with
     // it; a new one joins with its line in `render`, or in the pass that calls it.
     void renderProfile();                        // SketchProfile.cpp; the only pass of a section
+    void renderPaper();                          // SketchPlanLayers.cpp; called by the two around it
     void renderPlanLayers();                     // SketchPlanLayers.cpp; calls the seven below
     void renderBandSides(const DepthBand& band); // SketchSurfaces.cpp
     void renderShading();                        // SketchShading.cpp
-    void renderPaper();                          // SketchPlanLayers.cpp; called by the two around it
     void renderSeabedSurface();                  // SketchSurfaces.cpp
     void renderSeabedBlocks();                   // SketchSurfaces.cpp
     void renderContours();                       // SketchContours.cpp

@@ -3,6 +3,10 @@
 #include <algorithm>
 
 namespace {
+// Of the outlines of neighbouring faces: with thinner ones the paper shines through between them, at the
+// latest when the host makes the picture smaller.
+constexpr double seamWidth = 1.5;
+
 constexpr PlanPoint directions[] = {{0, -1}, {0, 1}, {-1, 0}, {1, 0}}; // south, north, west, east
 
 // The relief from the side, as terraces or as a slope.
@@ -11,7 +15,12 @@ public:
     explicit SeabedPainter(SketchScene& scene)
         : scene_(scene), seabed_(scene.content().seabed), width_(scene.content().width),
           height_(scene.content().height), floor_(scene.content().lowestElevation),
-          columns_(cellsFor(width_, seabed_.columns)), rows_(cellsFor(height_, seabed_.rows)) {}
+          columns_(cellsFor(width_, seabed_.columns)), rows_(cellsFor(height_, seabed_.rows)),
+          natureAreas_(seabed_.cellCount()) {
+        for (const SketchArea& area : scene.content().natureAreas)
+            for (const CellRange cells : seabed_.cellsInside(area.outline.ring()))
+                std::fill(natureAreas_.begin() + cells.begin, natureAreas_.begin() + cells.end, &area);
+    }
 
     // Each cell a column with the sides that can be seen.
     void paintBlocks() {
@@ -46,8 +55,12 @@ private:
 
     SketchColor groundColor(PlanPoint point, double depth) const {
         const SeabedNature nature = seabed_.natureAt(point.x, point.y);
-        return nature == SeabedNature::None ? scene_.depthColor(depth)
-                                            : scene_.fillStyleColor(seabedNatureName(nature)->text(), depth);
+        const SketchColor color = nature == SeabedNature::None
+                                      ? scene_.depthColor(depth)
+                                      : scene_.fillStyleColor(seabedNatureName(nature)->text(), depth);
+        const SketchArea* area = natureAreas_[seabed_.nearestCellTo(point.x, point.y)];
+        return area ? blendColors(color, scene_.natureAreaColor(*area), SketchScene::natureAreaOpacity)
+                    : color;
     }
 
     // Far ground fades into the water.
@@ -105,7 +118,7 @@ private:
         const SketchColor color = withHaze(
             scaleColor(groundColor({center.x, center.y}, -center.z), 0.6 + 0.45 * lightOn(a, b, c, d)),
             viewDepth);
-        scene_.addFace({a, b, c, d}, color, color, 0.5, keyAt(viewDepth));
+        scene_.addFace({a, b, c, d}, color, color, seamWidth, keyAt(viewDepth));
     }
 
     // By the product of the diagonals.
@@ -135,7 +148,7 @@ private:
             double depth = INFINITY;
             for (const ScenePoint& corner : face)
                 depth = std::min(depth, scene_.viewDepth(corner));
-            scene_.addFace(face, color, color, 0.5, keyAt(depth - 0.001));
+            scene_.addFace(face, color, color, seamWidth, keyAt(depth - 0.001));
         }
     }
 
@@ -146,7 +159,8 @@ private:
     const double floor_;
     const uint32_t columns_;
     const uint32_t rows_;
-    ScenePoints corners_; // of the cells, with the ground's elevation
+    std::vector<const SketchArea*> natureAreas_; // the topmost over each cell
+    ScenePoints corners_;                        // of the cells, with the ground's elevation
 };
 
 // Beside the frame there is nothing down to the lowest elevation.

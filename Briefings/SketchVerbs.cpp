@@ -73,24 +73,28 @@ struct SketchParameter {
     }
     explicit operator bool() const { return static_cast<bool>(sketch); }
 
-    // A new relief, made from the sketch. It takes the place of the areas with a depth.
+    // A new relief, made from the sketch.
     void makeSeabed(double cell, SeabedLook look, double step) {
         seabed = SeabedGrid::makeFromSketch(sketch, cell);
         seabed->look = look;
         seabed->step = step;
         for (float& depth : seabed->depths) // else what only rounds them would count as a change
             depth = SeabedGrid::storableDepth(depth);
-        const auto items = makeObject<BaseArray>();
-        for (const auto& item : BaseDictionary::dictionariesForKey(sketch, "items")) {
-            const PN<BaseString> type = asBaseString(BaseDictionary::objectForKey(item, "type"));
-            if (!(type && type->text() == "area" && BaseDictionary::objectForKey(item, "depth")))
-                items->addObject(item);
-        }
-        sketch->setObjectForKey(items, "items");
     }
-    void makeSeabedIfMissing() {
-        if (!seabed)
-            makeSeabed(0, SeabedLook::Smooth, 1);
+    // The relief takes the place of the areas with a depth, but for those that lie between its cells'
+    // centres.
+    void removeAreasInSeabed() {
+        const auto isInSeabed = [this](const PN<BaseDictionary>& item) {
+            if (sketchText(item, "type") != "area" || !BaseDictionary::objectForKey(item, "depth"))
+                return false;
+            const PlanPoints outline = planPoints(parseSketchPoints(item, "points"));
+            return outline.size() < 3 || !seabed->cellsInside(outline).empty();
+        };
+        const auto items = makeObject<BaseArray>();
+        for (const auto& item : BaseDictionary::dictionariesForKey(sketch, "items"))
+            if (!isInSeabed(item))
+                items->addObject(item);
+        sketch->setObjectForKey(items, "items");
     }
 
     void answer(const ApiHandlerContext& context) const {
@@ -187,7 +191,9 @@ void depthRange(ApiHandlerContext& context) {
         }
     };
     const auto includeKey = [&](const PN<BaseDictionary>& dictionary, KeyRef key) {
-        include(BaseDictionary::numberForKey(dictionary, key, NAN, BaseObject::NumberTexts::Accept));
+        include(
+            std::clamp(BaseDictionary::numberForKey(dictionary, key, NAN, BaseObject::NumberTexts::Accept),
+                       SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth));
     };
     if (parameter.seabed) {
         parameter.seabed->applySketchItems(parameter.sketch);
@@ -227,6 +233,7 @@ void makeSeabed(ApiHandlerContext& context) {
         return context.rejectParameters({"step"});
     const PN<BaseString> look = asBaseString(BaseDictionary::objectForKey(context.parameters, "look"));
     parameter.makeSeabed(cell, valueNamed(look, SeabedLook::Blocks), step);
+    parameter.removeAreasInSeabed();
     parameter.answer(context);
 }
 
@@ -235,7 +242,10 @@ void applySeabedTemplate(ApiHandlerContext& context) {
     const PN<BaseString> name = asBaseString(BaseDictionary::objectForKey(context.parameters, "template"));
     if (!parameter || !name)
         return context.rejectParameters({"sketch", "template"});
-    parameter.makeSeabedIfMissing();
+    if (!parameter.seabed) {
+        parameter.makeSeabed(0, SeabedLook::Smooth, 1);
+        parameter.removeAreasInSeabed();
+    }
     const auto changed = parameter.seabed->applyTemplate(
         name, BaseDictionary::dictionaryForKey(context.parameters, "parameters"),
         usablePoints(pointsOf(context)));
@@ -294,7 +304,8 @@ void shapeFromDepths(ApiHandlerContext& context) {
     SketchParameter parameter(context);
     if (!parameter)
         return context.rejectParameters({"sketch"});
-    parameter.makeSeabedIfMissing();
+    if (!parameter.seabed) // the areas stay: they shape the new relief, too
+        parameter.makeSeabed(0, SeabedLook::Smooth, 1);
     if (!parameter.seabed->fromDepthItems(parameter.sketch))
         return context.rejectParameters({"sketch"});
     parameter.answer(context);

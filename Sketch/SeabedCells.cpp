@@ -88,6 +88,14 @@ std::vector<CellRange> SeabedLattice::cellsInside(const PlanPoints& outline) con
     return ranges;
 }
 
+std::vector<CellRange> SeabedLattice::cellsOf(const PlanPoints& outline) const {
+    std::vector<CellRange> cells = cellsInside(outline);
+    const PlanPoint middle = meanPoint(outline);
+    if (const auto index = cellAt(middle.x, middle.y); cells.empty() && index)
+        cells.push_back({static_cast<uint32_t>(*index), static_cast<uint32_t>(*index) + 1});
+    return cells;
+}
+
 CellRange SeabedLattice::columnsNear(PlanPoint a, PlanPoint b, double reach, uint32_t row) const {
     // Only the piece of the line that is within reach of the row in y can be within reach of its cells.
     double from = 0, to = 1; // fractions of the line

@@ -55,6 +55,8 @@ struct SeabedLattice {
     // The cells whose place lies inside a closed outline by the even-odd rule, as ranges of indexes in
     // ascending order.
     std::vector<CellRange> cellsInside(const PlanPoints& outline) const;
+    // The same, or the cell that an outline between all of these places lies in.
+    std::vector<CellRange> cellsOf(const PlanPoints& outline) const;
     // The cells whose place lies within `reach` of the line from a to b, and some around them, in ascending
     // order: visit(index, place). The time depends on their number, not on the length of the line.
     template <class Visit>

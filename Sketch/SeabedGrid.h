@@ -72,6 +72,8 @@ struct SeabedGrid : SeabedLattice {
     // A relief with the depths and natures of the sketch's areas and the steps of its walls. The cell size is
     // chosen for a `cell` that is not above 0.
     static SeabedGrid makeFromSketch(const PN<BaseDictionary>& sketch, double requestedCell = 0);
+    // Gives the bottom under the sketch's areas with a depth the kinds that they name.
+    void applyAreaKinds(const PN<BaseDictionary>& sketch);
     // Shapes the relief by the sketch's areas, walls and relief items (plateau, hole, hump, slope, ridge,
     // channel), one after the other.
     void applySketchItems(const PN<BaseDictionary>& sketch);

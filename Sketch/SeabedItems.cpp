@@ -93,7 +93,7 @@ public:
         const PlanPoints outline = planPoints(parseSketchPoints(area, "points"));
         if (outline.size() < 3 || (std::isnan(depth) && nature == SeabedNature::None))
             return;
-        for (const CellRange cells : grid_.cellsInside(outline))
+        for (const CellRange cells : std::isnan(depth) ? grid_.cellsInside(outline) : grid_.cellsOf(outline))
             for (uint32_t index = cells.begin; index < cells.end; ++index) {
                 const bool givesDepth = !std::isnan(depth) && !hasDepth_[index];
                 if (givesDepth) {
@@ -113,6 +113,17 @@ private:
     std::vector<bool> hasDepth_;
     std::vector<bool> hasNature_;
 };
+
+// Those to which an area gives its depth; none for one without a depth.
+template <class Visit>
+void forEachCellOfArea(const SeabedGrid& grid, const PN<BaseDictionary>& area, Visit visit) {
+    const PlanPoints outline = planPoints(parseSketchPoints(area, "points"));
+    if (outline.size() < 3 || std::isnan(number(area, "depth")))
+        return;
+    for (const CellRange cells : grid.cellsOf(outline))
+        for (uint32_t index = cells.begin; index < cells.end; ++index)
+            visit(index);
+}
 
 // From 1 at the middle of what shapes the bottom to 0 where its effect ends.
 double falloff(double distance, double reach) {
@@ -280,16 +291,20 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
     return grid;
 }
 
+void SeabedGrid::applyAreaKinds(const PN<BaseDictionary>& sketch) {
+    for (const Owned<BaseDictionary>& item : itemsOf(sketch))
+        if (const auto kind = seabedNatureFromName(text(item, "kind"));
+            TextView(text(item, "type")) == "area" && kind && *kind != SeabedNature::None)
+            forEachCellOfArea(*this, item, [&](size_t index) { nature[index] = *kind; });
+}
+
 void SeabedGrid::applySketchItems(const PN<BaseDictionary>& sketch) {
     if (isEmpty())
         return;
     for (const Owned<BaseDictionary>& item : itemsOf(sketch)) {
         const TextView type = text(item, "type");
         if (type == "area") {
-            if (const double depth = number(item, "depth"); !std::isnan(depth))
-                applyBrush({.op = SeabedBrush::Fill,
-                            .points = planPoints(parseSketchPoints(item, "points")),
-                            .depth = depth});
+            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, number(item, "depth")); });
         } else if (type == "wall") {
             const double reach = wallReachInCells * cell;
             applyWall(*this, wallPoints(item), std::max(number(item, "width", reach), reach));

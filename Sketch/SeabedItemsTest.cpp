@@ -161,6 +161,9 @@ TEST(SeabedItems, shapeTheBottomAroundThem) {
         {"{type: 'relief', kind: 'crater', depth: 5, points: [[0, 0], [100, 0], [50, 100]]}", {{50, 50, 10}}},
         {"{type: 'area', depth: 5, points: [[0, 0], [100, 0], [100, 100]]}", {{50, 10, 5}, {10, 50, 10}}},
         {"{type: 'area', kind: 'sand', points: [[0, 0], [100, 0], [100, 100]]}", {{50, 10, 10}}},
+        // Between the centres of the cells.
+        {"{type: 'area', depth: 2, points: [[50.6, 50.6], [50.9, 50.6], [50.9, 50.9]]}",
+         {{50, 50, 2}, {51, 50, 10}}},
         {"{type: 'wall', width: 1e300, points: [[-1e5, 50], [1e5, 50]]}", {{50, 99, 0}, {50, 0, 10}}},
     };
     for (const Case& row : cases) {
@@ -186,6 +189,10 @@ TEST(SeabedSoundings, leadAnEvenSurfaceThroughTheKnownDepths) {
     EXPECT_THAT(grid.depths, Each(7));
     EXPECT_TRUE(shape("{items: [{type: 'depth', depth: 12, point: [3, 9]}]}"));
     EXPECT_THAT(grid.depths, Each(12));
+    EXPECT_TRUE(shape("{items: [{type: 'depth', point: [3, 9, 11]}]}"));
+    EXPECT_THAT(grid.depths, Each(11));
+    EXPECT_TRUE(shape("{items: [{type: 'contour', points: [[3, 9, 6], [9, 9, 6], [20, 9]]}]}"));
+    EXPECT_THAT(grid.depths, Each(6));
     EXPECT_TRUE(shape("{items: [{type: 'contour', depth: 450, points: [[-1e5, -1e5], [1e5, 1e5]]}]}"));
     EXPECT_THAT(grid.depths, Each(400));
 

@@ -137,15 +137,18 @@ void addSpotDepth(Membrane& membrane, double cell, PlanPoint point, double depth
                 membrane.addSounding(point.x + x, point.y + y, depth);
 }
 
-void addContour(Membrane& membrane, const SeabedLattice& lattice, const PlanPoints& line, double depth) {
+void addContour(Membrane& membrane, const SeabedLattice& lattice, const std::vector<SketchPoint>& line) {
     for (size_t at = 1; at < line.size(); ++at) {
-        const PlanPoint a = line[at - 1], b = line[at];
+        const SketchPoint &a = line[at - 1], &b = line[at];
+        if (std::isnan(a.depth + b.depth))
+            continue;
         const double length = std::hypot(b.x - a.x, b.y - a.y);
         const auto steps = static_cast<uint32_t>(std::min(std::ceil(length / (lattice.cell / 2)), 100000.0));
         const CellRange inGrid = lattice.stepsInGrid(a, b, steps);
         for (uint32_t step = inGrid.begin; step < inGrid.end; ++step) {
             const double part = steps ? double{1} * step / steps : 0;
-            membrane.addSounding(a.x + part * (b.x - a.x), a.y + part * (b.y - a.y), depth);
+            membrane.addSounding(a.x + part * (b.x - a.x), a.y + part * (b.y - a.y),
+                                 std::lerp(a.depth, b.depth, part));
         }
     }
 }
@@ -157,14 +160,20 @@ bool SeabedGrid::fromDepthItems(const PN<BaseDictionary>& sketch) {
         const TextView type = asBaseString(BaseDictionary::objectForKey(item, "type"));
         const double depth =
             BaseDictionary::numberForKey(item, "depth", NAN, BaseObject::NumberTexts::Accept);
-        if (std::isnan(depth))
-            continue;
-        const double storable = std::clamp(depth, shallowestDepth, greatestDepth);
-        if (type == "contour")
-            addContour(membrane, *this, planPoints(parseSketchPoints(item, "points")), storable);
-        else if (type == "depth")
-            if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
-                addSpotDepth(membrane, cell, *point, storable);
+        // Else each point has its own, if any.
+        const auto withDepth = [depth](SketchPoint point) {
+            point.depth = std::clamp(std::isnan(depth) ? point.depth : depth, shallowestDepth, greatestDepth);
+            return point;
+        };
+        if (type == "contour") {
+            std::vector<SketchPoint> line = parseSketchPoints(item, "points");
+            std::ranges::transform(line, line.begin(), withDepth);
+            addContour(membrane, *this, line);
+        } else if (type == "depth") {
+            const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point"));
+            if (point && !std::isnan(withDepth(*point).depth))
+                addSpotDepth(membrane, cell, *point, withDepth(*point).depth);
+        }
     }
     if (!membrane.hasSoundings())
         return false;

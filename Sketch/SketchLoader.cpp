@@ -177,6 +177,7 @@ void SketchScene::loadSeabed() {
     SeabedGrid& seabed = content_.seabed;
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
+        seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&
                sketchHasDepthItems(sketch())) {
         const double cell = std::max(seabedCellForExtent(content_.width, content_.height),

@@ -152,13 +152,15 @@ TEST(SketchLoader, shapesTheRelief) {
     seabed.columns = seabed.rows = 300;
     seabed.depths.assign(seabed.cellCount(), 20);
     const auto sketch = parsed(R"({"theme": "chart", "frame": {"width": 300, "height": 300}, "items": [
-        {"type": "area", "depth": 10, "points": [[0, 0], [101, 0], [101, 300], [0, 300]]}]})");
+        {"type": "area", "kind": "mud", "depth": 10, "points": [[0, 0], [101, 0], [101, 300], [0, 300]]}]})");
     sketch->setObjectForKey(seabed.encode(), "seabed");
     const SketchScene stored(sketch, nullptr, 400, 400, nullptr);
     EXPECT_EQ(stored.content().seabed.columns, 150U);
     EXPECT_EQ(stored.groundDepth({99, 151}), 10);
     EXPECT_EQ(stored.groundDepth({101, 151}), 15);
     EXPECT_EQ(stored.content().bottomDepth, 20);
+    EXPECT_EQ(stored.content().seabed.natureAt(50, 151), SeabedNature::Mud);
+    EXPECT_EQ(stored.content().seabed.natureAt(200, 151), SeabedNature::None);
 }
 
 TEST(SketchLoader, choosesTheBottomForTheClimate) {

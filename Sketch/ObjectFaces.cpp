@@ -65,19 +65,17 @@ std::vector<ScenePoints> buildBoulder(const SketchObject& object) {
     return buildPrismFaces(ring, 0, object.height);
 }
 
-std::vector<ScenePoints> buildArch(const SketchObject& object) {
+std::vector<ObjectPart> buildArch(const SketchObject& object) {
     const double end = object.length / 2, halfWidth = object.width / 2;
     const double thickness = std::max(0.3, std::min(0.2 * object.length, 0.3 * object.height));
     const double clearance = object.height - thickness;
-    std::vector<ScenePoints> faces;
-    const auto addBlock = [&](double fromX, double toX, double bottom, double top) {
-        std::vector<ScenePoints> block = buildPrismFaces(rectangle(fromX, toX, halfWidth), bottom, top);
-        std::move(block.begin(), block.end(), std::back_inserter(faces));
+    const auto block = [&](double fromX, double toX, double bottom, double top) {
+        return ObjectPart{.faces = buildPrismFaces(rectangle(fromX, toX, halfWidth), bottom, top),
+                          .list = object.list,
+                          .pitch = object.pitch};
     };
-    addBlock(-end, thickness - end, 0, clearance);
-    addBlock(end - thickness, end, 0, clearance);
-    addBlock(-end, end, clearance, object.height);
-    return faces;
+    return {block(-end, thickness - end, 0, clearance), block(end - thickness, end, 0, clearance),
+            block(-end, end, clearance, object.height)};
 }
 
 // A broken hull lies in pieces, each moved forward by the gaps before it and turned about its own middle.
@@ -121,8 +119,6 @@ std::vector<ScenePoints> buildWholeObject(const SketchObject& object) {
         return buildTaperedFaces(ellipseRing(object.width / 2, object.width / 2, 16), 0, object.height, 0);
     if (kind == "boulder")
         return buildBoulder(object);
-    if (kind == "arch")
-        return buildArch(object);
     return buildPrismFaces(rectangle(-object.length / 2, object.length / 2, object.width / 2), 0,
                            object.height);
 }
@@ -150,6 +146,8 @@ std::vector<ObjectFace> buildObjectFaces(const SketchObject& object, SketchTheme
     std::vector<ObjectPart> parts;
     if (object.kind == "hull")
         parts = buildHull(object);
+    else if (object.kind == "arch")
+        parts = buildArch(object);
     else
         parts.push_back({.faces = buildWholeObject(object), .list = object.list, .pitch = object.pitch});
 
@@ -158,8 +156,11 @@ std::vector<ObjectFace> buildObjectFaces(const SketchObject& object, SketchTheme
     std::vector<ObjectFace> faces;
     for (ObjectPart& part : parts) {
         placePart(part, object);
+        ScenePoints points;
+        for (const ScenePoints& face : part.faces)
+            points.insert(points.end(), face.begin(), face.end());
         for (ScenePoints& face : part.faces)
-            faces.push_back({std::move(face), color});
+            faces.push_back({std::move(face), color, meanPoint(points)});
     }
     return faces;
 }

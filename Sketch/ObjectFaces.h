@@ -8,6 +8,7 @@
 struct ObjectFace {
     ScenePoints points;
     SketchColor color;
+    ScenePoint blockMiddle; // of the solid block that has the face; arches and broken wrecks have several
 };
 
 // All faces of an object, placed on the bottom.

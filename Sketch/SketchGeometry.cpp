@@ -96,6 +96,14 @@ PlanPoint meanPoint(const PlanPoints& points) {
     return {sum.x / count, sum.y / count};
 }
 
+ScenePoint meanPoint(const ScenePoints& points) {
+    ScenePoint sum{0, 0, 0};
+    for (const ScenePoint& point : points)
+        sum = {sum.x + point.x, sum.y + point.y, sum.z + point.z};
+    const auto count = static_cast<double>(points.size());
+    return {sum.x / count, sum.y / count, sum.z / count};
+}
+
 PlanPoints clipRingToLevel(const PlanPoints& ring, double level, KeepSide side, double PlanPoint::*axis) {
     const auto isInside = [&](const PlanPoint& point) {
         return side == KeepSide::Above ? point.*axis >= level : point.*axis <= level;

@@ -99,6 +99,7 @@ bool pointInBoundedPolygon(const BoundedPolygon& polygon, PlanPoint point);
 // Counter-clockwise, from the lowest x and y; points on its edges are left out.
 PlanPoints convexHull(PlanPoints points);
 PlanPoint meanPoint(const PlanPoints& points); // (0, 0) for none
+ScenePoint meanPoint(const ScenePoints& points);
 
 // The part of a closed ring at or above the level, or at or below it. The level is a y, for faces in
 // (distance, elevation) an elevation, unless an axis is given.

@@ -210,6 +210,7 @@ private:
                                                               top + legend.height() + 3)},
                                                      SketchColors::white),
                                 decorations);
+        scene_.reserveBox({left - 6, top - 5, left + legend.width() + 1, top + legend.height() + 3});
         box.opacity = 0.9;
         box.stroke = SketchColors::frame;
         box.strokeWidth = 0.6;

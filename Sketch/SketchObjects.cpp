@@ -5,14 +5,6 @@
 #include <deque>
 
 namespace {
-ScenePoint meanOf(const ScenePoints& points) {
-    ScenePoint sum{0, 0, 0};
-    for (const ScenePoint& point : points)
-        sum = {sum.x + point.x, sum.y + point.y, sum.z + point.z};
-    const auto count = static_cast<double>(points.size());
-    return {sum.x / count, sum.y / count, sum.z / count};
-}
-
 double dotProduct(const ScenePoint& a, const ScenePoint& b) {
     return a.x * b.x + a.y * b.y + a.z * b.z;
 }
@@ -136,13 +128,12 @@ private:
         const SketchCamera& camera = scene_.camera();
         const ScenePoint toViewer{-camera.azimuthSine * camera.elevationCosine,
                                   -camera.azimuthCosine * camera.elevationCosine, camera.elevationSine};
-        const ScenePoint center = meanOf(points_);
         std::vector<VisibleFace> visible;
         for (const ObjectFace& face : faces_) {
-            const std::optional<ScenePoint> normal = outwardNormal(face.points, center);
+            const std::optional<ScenePoint> normal = outwardNormal(face);
             if (normal && dotProduct(*normal, toViewer) > 1e-9)
                 visible.push_back({&face, scaleColor(face.color, lightOnFace(*normal) * 0.5 + 0.55),
-                                   scene_.viewDepth(meanOf(face.points))});
+                                   scene_.viewDepth(meanPoint(face.points))});
         }
         std::stable_sort(visible.begin(), visible.end(), [](const VisibleFace& a, const VisibleFace& b) {
             return a.viewDepth > b.viewDepth;
@@ -151,19 +142,20 @@ private:
     }
 
     // Of the face as it is seen, with heights exaggerated; none for a face without an area.
-    std::optional<ScenePoint> outwardNormal(const ScenePoints& face, const ScenePoint& center) const {
-        if (face.size() < 3)
+    std::optional<ScenePoint> outwardNormal(const ObjectFace& face) const {
+        const ScenePoints& points = face.points;
+        if (points.size() < 3)
             return std::nullopt;
         const auto from = [&](const ScenePoint& origin, const ScenePoint& point) {
             return ScenePoint{point.x - origin.x, point.y - origin.y,
                               (point.z - origin.z) * scene_.camera().exaggeration};
         };
-        const ScenePoint a = from(face[0], face[1]), b = from(face[0], face[2]);
+        const ScenePoint a = from(points[0], points[1]), b = from(points[0], points[2]);
         const ScenePoint normal{a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
         double length = std::sqrt(dotProduct(normal, normal));
         if (!(length >= 1e-12))
             return std::nullopt;
-        if (dotProduct(from(center, meanOf(face)), normal) < 0)
+        if (dotProduct(from(face.blockMiddle, meanPoint(points)), normal) < 0)
             length = -length;
         return ScenePoint{normal.x / length, normal.y / length, normal.z / length};
     }

@@ -125,3 +125,31 @@ TEST(SketchObjects, carryRoutesInThePlan) {
         EXPECT_FALSE(isDrawnBefore(face, shapesOf(scene, "through")[0]));
     }
 }
+
+// The side that the farther pillar of an arch, or piece of a wreck, turns to the nearer one.
+TEST(SketchObjects, areSolidBlocks) {
+    struct Case {
+        const char* kind;
+        double y; // of the side
+        double top;
+    };
+    for (const auto& [kind, y, top] :
+         {Case{R"("kind": "arch")", 57.6, -4.4},
+          Case{R"("kind": "hull", "sections": [{"to": 0.5}, {"from": 0.5, "gap": 9}])", 59, -2}}) {
+        SketchScene scene = sceneWithItems(
+            R"({"type": "object", "id": "x", "point": [50, 50], "length": 20, "width": 5, "height": 8, )" +
+                std::string(kind) + "}",
+            R"({"kind": "iso", "azimuth": 20})");
+        scene.renderObjects();
+        const CanvasBox side = canvasBox(
+            makePolygonPrimitive({scene.projectPoints(ScenePoints{
+                                     {47.5, y, -10}, {52.5, y, -10}, {52.5, y, top}, {47.5, y, top}})},
+                                 {}));
+        EXPECT_TRUE(std::ranges::any_of(shapesOf(scene, "x"), [&](const SketchPrimitive& face) {
+            const CanvasBox box = canvasBox(face);
+            return std::abs(box.left - side.left) + std::abs(box.top - side.top) +
+                       std::abs(box.right - side.right) + std::abs(box.bottom - side.bottom) <
+                   1e-6;
+        })) << kind;
+    }
+}

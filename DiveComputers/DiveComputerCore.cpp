@@ -77,8 +77,12 @@ bool DiveComputerCore::isActiveGas(uint32_t index) const {
 bool DiveComputerCore::switchGas(uint32_t index) {
     if (!isActiveGas(index))
         return false;
-    beginControl();
+    const PN<GasBlend> last = currentGas();
+    const bool beginsDive = beginControl();
     gasIndex_ = index;
+    // Nobody knows on which of the two the dive began: the next one begins on the leaner one.
+    if (beginsDive && last && currentGas()->getOxygenFraction() < last->getOxygenFraction())
+        diveGasIndex_ = index;
     if (setup_.isClosedCircuit) {
         isOnLoop_ = false;
         notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
@@ -135,13 +139,14 @@ bool DiveComputerCore::setSetpoint(double setPoint) {
     return true;
 }
 
-// Who has a reading at depth dives, also in the first seconds: what he breathed until now must count, and
-// what he does now must last.
-void DiveComputerCore::beginControl() {
+// Who does something under water dives, also in the first seconds: what he has breathed until now must count,
+// and what he does must last.
+bool DiveComputerCore::beginControl() {
     if (dive_ || diveEventSince_ == 0)
-        return;
+        return false;
     startDive(diveEventSince_);
     updateDive(std::max(clock_.latest(), dive_->getStart() + 1), CurrentDive::Stops::Compute);
+    return true;
 }
 
 void DiveComputerCore::finishControl() {

@@ -71,7 +71,7 @@ private:
     void applySetup();
     NN<GasBlends> diveGases() const;
     std::optional<uint32_t> bailoutGas() const; // null when there is none in use
-    void beginControl();
+    bool beginControl();                        // true when the dive begins with it
     void finishControl();
     // The gas, the setpoint and whether he is on the loop, as a saved state has them.
     NN<BaseDictionary> breathing() const;

@@ -396,6 +396,8 @@ TEST(DiveComputerCore, aControlInTheFirstSecondsUnderWaterLasts) {
     ASSERT_TRUE(open->switchGas(1)); // when he wakes his watch, after 25 min
     open.sample(25 * minute, 12);
     EXPECT_GE(open.read("tts"), 15 * minute);
+    open->endDive();
+    EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(open.screen(), "gas"), "index"), 0);
 
     Host loop(rebreather);
     loop.goTo(3, 5, 1);

@@ -160,6 +160,15 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
     EXPECT_EQ(BaseArray::count(
                   BaseDictionary::arrayForKey(LogEntry::mergeComputerData(stored, computer), "cylinders")),
               3u);
+
+    // The samples of the computer count its gases, which the diver may have typed in another order.
+    const Owned<BaseDictionary> typed = parsed(R"({"cylinders": [{"name": "Back", "end_pressure": 50},
+        {"name": "Stage", "oxygen": 0.5, "end_pressure": 90}]})");
+    const Owned<BaseDictionary> gases = parsed(R"({"samples": [1], "cylinders": [{"oxygen": 0.5, "helium": 0},
+        {"oxygen": 0.21, "helium": 0}]})");
+    EXPECT_EQ(json(LogEntry::mergeComputerData(typed, gases)),
+              R"({"cylinders":[{"end_pressure":90,"helium":0,"name":"Stage","oxygen":0.5},)"
+              R"({"end_pressure":50,"helium":0,"name":"Back","oxygen":0.21}],"samples":[1]})");
 }
 
 TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {

@@ -3,6 +3,7 @@
 #include "DiveLog/DiveNumbers.h"
 #include "Model/LogNames.h"
 
+#include <algorithm>
 #include <optional>
 
 namespace {
@@ -253,10 +254,35 @@ private:
     bool hasClosedCircuit_ = false;
 };
 
+bool holdSameGas(const NN<BaseDictionary>& one, const NN<BaseDictionary>& other) {
+    constexpr double precision = 0.005; // computers know whole per cent
+    const auto differ = [&](KeyRef key, double unsaid) {
+        return std::fabs(numberOrTextIn(one, key, unsaid) - numberOrTextIn(other, key, unsaid)) >= precision;
+    };
+    return !differ("oxygen", 0.21) && !differ("helium", 0);
+}
+
+// The cylinders in the order of the computer's gases, which its samples count, when they hold the same ones:
+// the diver may have typed them in any order.
+NN<BaseArray> sortedAs(const PN<BaseArray>& gases, const NN<BaseArray>& cylinders) {
+    std::vector<Owned<BaseDictionary>> unsorted = BaseArray::dictionaries(cylinders);
+    auto sorted = makeObject<BaseArray>();
+    for (const Owned<BaseDictionary>& gas : BaseArray::dictionaries(gases)) {
+        const auto found = std::ranges::find_if(
+            unsorted, [&](const Owned<BaseDictionary>& cylinder) { return holdSameGas(cylinder, gas); });
+        if (found == unsorted.end())
+            return cylinders;
+        sorted->addObject(*found);
+        unsorted.erase(found);
+    }
+    return BaseArray::count(sorted) == BaseArray::count(cylinders) ? NN<BaseArray>(sorted) : cylinders;
+}
+
 // Gives the cylinders of a dive the gases and pressures that the computer knows.
 void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted) {
-    const auto cylinders = makeObject<BaseArray>();
-    cylinders->addObjectsFromArray(BaseDictionary::arrayForKey(dive, "cylinders"));
+    const auto typed = makeObject<BaseArray>();
+    typed->addObjectsFromArray(BaseDictionary::arrayForKey(dive, "cylinders"));
+    const NN<BaseArray> cylinders = sortedAs(converted, typed);
     for (uint32_t i = 0; i < BaseArray::count(converted); ++i) {
         const PN<BaseDictionary> measured = asBaseDictionary(BaseArray::objectAtIndex(converted, i));
         const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(cylinders, i));

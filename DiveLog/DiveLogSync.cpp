@@ -20,6 +20,25 @@ void require(bool succeeds) {
     if (!succeeds)
         ApiHandlerContext::throwExceptionWithReason("The dive log cannot be read or written");
 }
+
+// What a form stores for a field that the diver hasn't filled in.
+bool isEmpty(const PN<BaseObject>& value) {
+    const PN<BaseString> text = asBaseString(value);
+    const PN<BaseArray> list = asBaseArray(value);
+    return (text && !text->length()) || (list && !BaseArray::count(list));
+}
+
+// Whether there were some: keys of the other version that don't go with the later one.
+bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion) {
+    bool hasChanged = false;
+    const NN<BaseStringArray> paths = BaseDictionary::allKeyStrings(entry->validate());
+    for (const auto& path : BaseStringArray::items(paths)) {
+        const std::string_view key = path->text().substr(0, path->text().find('.'));
+        if (!BaseDictionary::objectForKey(laterVersion, BaseString::stringWithText(key)))
+            hasChanged |= entry->dictionary()->removeObjectForKey(BaseString::stringWithText(key));
+    }
+    return hasChanged;
+}
 } // namespace
 
 NN<DiveLogDatabase> DiveLogSync::log() const {
@@ -143,8 +162,6 @@ private:
     };
     // Nothing when the log can't be read at the moment.
     std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
-    static bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion);
-    static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
     bool replaceDownloads(const NN<LogEntry>& remote, const NN<BaseStringArray>& replaced) const;
     bool offerPhotosAgain(const PN<LogEntry>& entry, const PN<LogEntry>& remote) const;
     void needPhotos(const NN<LogEntry>& entry);
@@ -199,24 +216,14 @@ DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
     return Version{.exists = true, .isPending = isDirty != 0, .entry = DiveLogDatabase::readEntry(text)};
 }
 
-// Whether there were some: keys of the other version that don't go with the later one.
-bool DiveLogSync::RemoteChanges::leaveOutInvalidKeys(const NN<LogEntry>& entry,
-                                                     const NN<BaseDictionary>& laterVersion) {
-    bool hasChanged = false;
-    const NN<BaseStringArray> paths = BaseDictionary::allKeyStrings(entry->validate());
-    for (const auto& path : BaseStringArray::items(paths)) {
-        const std::string_view key = path->text().substr(0, path->text().find('.'));
-        if (!BaseDictionary::objectForKey(laterVersion, BaseString::stringWithText(key)))
-            hasChanged |= entry->dictionary()->removeObjectForKey(BaseString::stringWithText(key));
-    }
-    return hasChanged;
-}
-
-// The later version, with what only the other one has, and the photos of both.
-NN<LogEntry> DiveLogSync::RemoteChanges::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
+NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
     const bool isRemoteLater = remote->modified() > local->modified();
-    const NN<BaseDictionary>& base = (isRemoteLater ? remote : local)->dictionary();
+    const NN<BaseDictionary> base = copyOf(*(isRemoteLater ? remote : local)->dictionary());
     const NN<BaseDictionary>& other = (isRemoteLater ? local : remote)->dictionary();
+    const NN<BaseStringArray> otherKeys = BaseDictionary::allKeyStrings(other);
+    for (const auto& key : BaseStringArray::items(otherKeys))
+        if (isEmpty(BaseDictionary::objectForKey(base, key)))
+            base->removeObjectForKey(key);
     std::set<std::string> removed, taken;
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();

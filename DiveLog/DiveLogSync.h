@@ -20,6 +20,10 @@ public:
                 FunctionArgument<void(const NN<BaseArray>& uuids)> notifyDidChange)
         : openLog_(std::move(openLog)), notifyDidChange_(std::move(notifyDidChange)) {}
 
+    // The later version of a dive, with what only the other one has, and the photos of both. When that is
+    // neither of the two, its "modified" is later than theirs.
+    static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
+
     // SyncLibrary
     //
     // {"dives": whole dives up to the limit, oldest first, "deleted": [{"uuid", "deleted"}], "photos":

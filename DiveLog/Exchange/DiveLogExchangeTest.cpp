@@ -212,7 +212,7 @@ TEST_F(DiveLogExchange, keepsTheNewerVersionOfAnArchivedDive) {
               R"({"modified":10,"number":1,"own":{"key":[1]},"start":1000,"uuid":"a"})");
     EXPECT_EQ(archive(R"({"uuid":"a","start":2000,"modified":11})"), "0 1 0");
     EXPECT_EQ(json(log->entryByUuid("a"_S)->dictionary()),
-              R"({"modified":11,"number":1,"start":2000,"uuid":"a"})");
+              R"({"modified":12,"number":1,"own":{"key":[1]},"start":2000,"uuid":"a"})");
 }
 
 TEST_F(DiveLogExchange, takesPhotosAlong) {

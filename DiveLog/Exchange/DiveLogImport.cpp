@@ -1,4 +1,5 @@
 #include "Core/IO/BaseFile.h"
+#include "DiveLog/DiveLogSync.h"
 #include "DiveLog/Exchange/DiveLogArchive.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "DiveLog/LogEntry.h"
@@ -44,8 +45,8 @@ std::optional<ImportedDives> readFile(const Log& log, const PN<BaseString>& path
 }
 
 // Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive,
-// replaces an older version. The others are told apart by what they say; those that are there already are
-// skipped. An odd value costs no dive: it is left out.
+// replaces an older version, but for what only that one has. The others are told apart by what they say;
+// those that are there already are skipped. An odd value costs no dive: it is left out.
 class Import {
 public:
     Import(const Log& log, FileFormat format) : log_(log), isArchive_(format == FileFormat::Archive) {}
@@ -93,6 +94,8 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
         if (const PN<LogEntry> stored = log_->entryByUuid(entry->uuid())) {
             if (entry->modified() <= stored->modified())
                 return Outcome::Skipped;
+            entry->dictionary()->addEntriesFromDictionary(
+                DiveLogSync::merge(stored.nonNull(), entry)->dictionary());
             outcome = Outcome::Updated;
         }
     } else {

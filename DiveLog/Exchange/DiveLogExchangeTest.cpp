@@ -113,12 +113,13 @@ TEST_F(DiveLogExchange, bringsALogIntoAnEmptyOne) {
     const NN<DiveLogDatabase> log = openLog();
     log->saveEntry(diveAt("a", 1e9 + 5000, R"("duration": 600, "max_depth": 12, "number": 5, "notes": "ü")"));
     log->saveEntry(diveAt("b", 1e9, R"("duration": 600, "max_depth": 30)"));
+    log->saveEntry(diveAt("d", 1e9, R"("duration": 600, "max_depth": 29)")); // the diver knew only the day
     for (const char* format : {"uddf", "subsurface", "divelog"}) {
         const std::string file = exportFile(log, format);
         write("file", contents(file));
         const NN<DiveLogDatabase> target = openLogNamed(std::string(format) + "/log.sqlite");
-        EXPECT_EQ(importFile(target, "file"), "2 0 0") << format;
-        EXPECT_EQ(importFile(target, "file"), "0 0 2") << format;
+        EXPECT_EQ(importFile(target, "file"), "3 0 0") << format;
+        EXPECT_EQ(importFile(target, "file"), "0 0 3") << format;
         const NN<LogEntry> last = target->lastEntry().nonNull();
         EXPECT_EQ(last->number(), 5) << format;
         EXPECT_EQ(last->maxDepth(), 12) << format;

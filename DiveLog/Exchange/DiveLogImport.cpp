@@ -61,11 +61,15 @@ public:
 private:
     enum class Outcome : uint8_t { Created, Updated, Skipped };
     struct Span {
+        explicit Span(const LogEntry& entry)
+            : start(entry.start()), end(start + entry.duration()), depth(entry.maxDepth()),
+              typedNumber(BaseDictionary::arrayForKey(entry.dictionary(), "samples") ? 0 : entry.number()) {}
         double start, end, depth;
+        int64_t typedNumber; // of a dive without a profile; 0 for none
     };
 
     Outcome saveDive(const NN<LogEntry>& entry);
-    bool isNewInFile(const LogEntry& entry) const;
+    bool isNewInFile(const Span& dive) const;
 
     const Log& log_;
     const bool isArchive_;
@@ -77,14 +81,18 @@ private:
 };
 
 // Short dives follow each other within minutes, so two of a file are one only when they overlap: a dive that
-// two computers recorded.
-bool Import::isNewInFile(const LogEntry& entry) const {
+// two computers recorded. Typed dives that the file counts apart are never one: of old ones it often knows
+// only the day, and they all begin at midnight.
+bool Import::isNewInFile(const Span& dive) const {
     constexpr double longestGap = 300; // s
-    const double start = entry.start(), depth = entry.maxDepth();
-    for (auto other = newSpans_.rbegin(); other != newSpans_.rend() && start - other->start <= longestGap;
-         ++other)
-        if (std::fabs(other->depth - depth) <= 0.1 * depth && (start == other->start || start < other->end))
+    for (auto other = newSpans_.rbegin();
+         other != newSpans_.rend() && dive.start - other->start <= longestGap; ++other) {
+        const bool isCountedApart =
+            dive.typedNumber && other->typedNumber && dive.typedNumber != other->typedNumber;
+        if (!isCountedApart && std::fabs(other->depth - dive.depth) <= 0.1 * dive.depth &&
+            (dive.start == other->start || dive.start < other->end))
             return false;
+    }
     return true;
 }
 
@@ -101,10 +109,11 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     } else {
         entry->dropInvalidValues();
         const auto isOlder = [&](const NN<BaseString>& uuid) { return !newIds_.contains(uuid->text()); };
-        if (!isNewInFile(*entry) || log_->holdsDive(entry->dictionary(), isOlder))
+        if (!isNewInFile(Span(*entry)) || log_->holdsDive(entry->dictionary(), isOlder))
             return Outcome::Skipped;
         entry->setModified(LogEntry::currentTime());
     }
+    const Span span(*entry); // with the number that the file gives it
     if (outcome == Outcome::Created && !entry->number())
         entry->setNumber(nextNumber_); // the log would look for it among all its dives
     if (!log_->saveEntry(entry)) {
@@ -114,7 +123,7 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     nextNumber_ = std::max(nextNumber_, entry->number() + 1);
     if (outcome == Outcome::Created) {
         newIds_.emplace(entry->uuid()->text());
-        newSpans_.push_back({entry->start(), entry->start() + entry->duration(), entry->maxDepth()});
+        newSpans_.push_back(span);
     }
     return outcome;
 }

@@ -28,6 +28,30 @@ bool isEmpty(const PN<BaseObject>& value) {
     return (text && !text->length()) || (list && !BaseArray::count(list));
 }
 
+// Gives the cylinders of the later version what only the other one tells of them, such as pressures, unless
+// the two contradict each other.
+void completeCylinders(const NN<BaseDictionary>& later, const NN<BaseDictionary>& other) {
+    const auto cylinders = BaseDictionary::dictionariesForKey(later, "cylinders");
+    const auto others = BaseDictionary::dictionariesForKey(other, "cylinders");
+    const auto merged = makeObject<BaseArray>();
+    for (size_t i = 0; i < std::max(cylinders.size(), others.size()); ++i) {
+        auto cylinder = i < others.size() ? copyOf(*others[i]) : makeObject<BaseDictionary>();
+        if (i < cylinders.size()) {
+            const NN<BaseStringArray> keys = BaseDictionary::allKeyStrings(cylinders[i]);
+            for (const auto& key : BaseStringArray::items(keys)) {
+                const PN<BaseObject> known = BaseDictionary::objectForKey(cylinder, key);
+                if (known &&
+                    !BaseObject::isEqualObjects(known, BaseDictionary::objectForKey(cylinders[i], key)))
+                    return;
+            }
+            cylinder->addEntriesFromDictionary(cylinders[i]);
+        }
+        merged->addObject(cylinder);
+    }
+    if (!cylinders.empty())
+        later->setObjectForKey(merged, "cylinders");
+}
+
 // Whether there were some: keys of the other version that don't go with the later one.
 bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion) {
     bool hasChanged = false;
@@ -224,6 +248,8 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
     for (const auto& key : BaseStringArray::items(otherKeys))
         if (isEmpty(BaseDictionary::objectForKey(base, key)))
             base->removeObjectForKey(key);
+    if (BaseDictionary::count((isRemoteLater ? local : remote)->validate()) == 0)
+        completeCylinders(base, other);
     std::set<std::string> removed, taken;
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();

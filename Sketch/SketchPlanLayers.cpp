@@ -51,16 +51,17 @@ void renderHitTargets(SketchScene& scene) {
 }
 
 void renderNatureAreas(SketchScene& scene) {
-    // Seen from the side, what stands in the area is drawn after it. A relief then hides the area, has its
-    // colour and leaves it to be found by a click.
+    // Seen from the side, what stands in the area is drawn after it. A relief has its colour itself, and only
+    // a click finds the area.
     const bool isIso = scene.options().isIso();
+    const double opacity = isIso && scene.content().hasSeabed() ? 0 : SketchScene::natureAreaOpacity;
     for (const SketchArea& area : scene.content().natureAreas) {
         ScenePoints outline;
         for (const PlanPoint point : area.outline.ring())
             outline.push_back({point.x, point.y, scene.groundElevation(point)});
         SketchPrimitive shape =
             makePolygonPrimitive({scene.projectPoints(outline)}, scene.natureAreaColor(area));
-        shape.opacity = SketchScene::natureAreaOpacity;
+        shape.opacity = opacity;
         shape.item = area.id;
         scene.addPrimitive(std::move(shape), {.layer = SketchLayer::site,
                                               .sublayer = scene.natureSublayer(area),

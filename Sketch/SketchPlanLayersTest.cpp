@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <regex>
 
 namespace {
 constexpr char areas[] = R"(
@@ -86,6 +87,22 @@ TEST(SketchPlanLayers, paintsAreasWithoutADepthWhereTheyCanBeSeen) {
                 EXPECT_TRUE(isDrawnBefore(meadow[0], marks)) << "the area would hide its marks";
             }
     }
+}
+
+// From the side a relief has the colour of such an area, and the area lies unseen under what stands in it.
+TEST(SketchPlanLayers, veilsNothingWithAreasWithoutADepth) {
+    const Drawing with(areas, R"({"kind": "iso"})");
+    const std::string otherKind = std::regex_replace(std::string(areas), std::regex("seagrass"), "land");
+    const Drawing other(otherKind, R"({"kind": "iso"})");
+    ASSERT_EQ(with.shapesOf("meadow").size(), 1u);
+    EXPECT_EQ(with.shapesOf("meadow")[0].opacity, 0);
+    const auto isGround = [](const SketchPrimitive& shape) { return shape.item.empty() && shape.fill; };
+    const auto ground = with.shapes(isGround), otherGround = other.shapes(isGround);
+    ASSERT_EQ(ground.size(), otherGround.size());
+    size_t changed = 0;
+    for (size_t i = 0; i < ground.size(); ++i)
+        changed += ground[i].fill != otherGround[i].fill;
+    EXPECT_NEAR(static_cast<double>(changed) / static_cast<double>(ground.size()), 35 * 35 / 8000.0, 0.02);
 }
 
 TEST(SketchPlanLayers, keepsTexturesInTheirPlaces) {

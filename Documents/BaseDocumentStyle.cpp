@@ -178,7 +178,7 @@ void BaseDocumentStylesPool::add(const NN<BaseDocumentStyle>& style, const NN<Ba
 
 const NN<BaseDocumentStyle>& BaseDocumentStylesPool::styleNamed(const PN<BaseString>& name) const {
     const auto found = name ? styles_.find(name->text()) : styles_.end();
-    return found == styles_.end() ? styles_.find("default")->second : found->second;
+    return found == styles_.end() ? default_ : found->second;
 }
 
 bool BaseDocumentStylesPool::rename(const NN<BaseString>& oldName, const NN<BaseString>& newName) {

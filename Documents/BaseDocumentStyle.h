@@ -92,4 +92,6 @@ private:
     void add(const NN<BaseDocumentStyle>& style, const NN<BaseString>& name);
 
     std::map<std::string, Owned<BaseDocumentStyle>, std::less<>> styles_;
+    // Most cells of a table have this style. It is never removed, so its place in the map lasts.
+    const Owned<BaseDocumentStyle>& default_ = styles_["default"];
 };

@@ -66,7 +66,9 @@ TEST(BlendPlannerTest, stepsGiveTheTargetMix) {
                                    mix(),
                                    (150 + 100 * fraction(random)) * bar,
                                    mix(),
-                                   i % 5 == 0 ? nitrox32 : air,
+                                   i % 5 == 0   ? nitrox32
+                                   : i % 5 == 1 ? trimix
+                                                : air,
                                    1,
                                    i % 2 == 0,
                                    i % 3 == 0};
@@ -86,7 +88,8 @@ TEST(BlendPlannerTest, stepsGiveTheTargetMix) {
             const double nitrogen = missing([](const GasFractions& gas) { return gas.nitrogen(); });
             const double oxygen = missing([](const GasFractions& gas) { return gas.oxygen; });
             const double helium = missing([](const GasFractions& gas) { return gas.helium; });
-            return nitrogen >= 0 && helium >= 0 && oxygen >= nitrogen / topUp.nitrogen() * topUp.oxygen;
+            const double filler = nitrogen / topUp.nitrogen();
+            return nitrogen >= 0 && helium >= filler * topUp.helium && oxygen >= filler * topUp.oxygen;
         };
         if (result.status == BlendStatus::Unreachable) {
             for (int percent = 0; percent <= 100; ++percent)
@@ -110,7 +113,9 @@ TEST(BlendPlannerTest, stepsGiveTheTargetMix) {
                 oxygen += step.volume * (step.kind == BlendStepKind::Oxygen  ? 1
                                          : step.kind == BlendStepKind::TopUp ? topUp.oxygen
                                                                              : 0);
-                helium += step.volume * (step.kind == BlendStepKind::Helium ? 1 : 0);
+                helium += step.volume * (step.kind == BlendStepKind::Helium  ? 1
+                                         : step.kind == BlendStepKind::TopUp ? topUp.helium
+                                                                             : 0);
                 amount += step.volume;
             }
             pressure = step.pressureAfter;

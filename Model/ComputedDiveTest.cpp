@@ -1,4 +1,5 @@
 #include "Core/Utility/JSONTest.h"
+#include "Model/GasPlanning.h"
 #include "Model/OxygenExposureComputer.h"
 #include "Model/PlannedDiveTest.h"
 
@@ -178,6 +179,68 @@ TEST(ComputedDive, addsUpStopsAndGas) {
     EXPECT_NEAR(RequiredGasVolumes::objectAtIndex(onLoop->getGasRequired(), 0)->getVolume(), 54 + 20, 1e-9);
 }
 
+namespace {
+// On air, 20 l/min at the surface: a level at 4 atm, and three minutes up from there, at 2.5 atm in the mean.
+NN<ComputedDive> diveThatIsEasilyCounted(double minutes) {
+    constexpr double depth = 3 * standardAtmosphere / (1030 * gravity);
+    return finished({
+        phase({.type = PhaseType::Level, .startDepth = depth, .endDepth = depth, .duration = minutes * 60}),
+        phase({.type = PhaseType::Ascent, .startDepth = depth, .duration = 180}),
+    });
+}
+} // namespace
+
+// All figures are worked out by hand. Two divers breathe 80 l/min in an emergency: for a minute at 4 atm (320
+// l), on the way up (600 l), and for three minutes at 5 m, where 1.4986 atm are (360 l).
+TEST(GasPlanningTest, agreesWithACalculationByHand) {
+    BaseAutoreleasePool pool;
+    constexpr double psi = 0.06894757; // bar
+    const struct {
+        double minutes, waterVolume;
+        UnitsMode units;
+        double needed, rockBottom, turn; // l, bar, bar
+        const char *status, *issue;
+    } rows[] = {
+        // 1280 l are 107 bar of 12 l. Of the 90 bar above 110 bar, half may be used on the way out.
+        {10, 12, UnitsMode::Metric, 950, 110, 155, "OK", ""},
+        {15, 12, UnitsMode::Metric, 1350, 110, 155, "BELOW_ROCK_BOTTOM", "BELOW_ROCK_BOTTOM"},
+        {30, 12, UnitsMode::Metric, 2550, 110, 155, "INSUFFICIENT", "GAS_INSUFFICIENT"},
+        // They are 16 bar of 80 l, which no gauge shows well.
+        {10, 80, UnitsMode::Metric, 950, 50, 125, "OK", ""},
+        {10, 80, UnitsMode::Imperial, 950, 500 * psi, 100 + 250 * psi, "OK", ""},
+    };
+    for (const auto& row : rows) {
+        GasPlanningSettings settings(*computationParameters(0.3, 0.85), *makeObject<DiveParameters>());
+        settings.gasLaw = Cylinder::GasLaw::Ideal;
+        settings.returnsSameWay = true;
+        settings.unitsMode = row.units;
+        settings.waterType = WaterType::Salt1030;
+        GasVolumes rockBottom;
+        const NN<ComputedDive> dive = diveThatIsEasilyCounted(row.minutes);
+        accumulateRockBottom(*dive, settings, rockBottom);
+        accumulateRockBottom(*finished({phase({.startDepth = 5, .endDepth = 5, .duration = 60})}), settings,
+                             rockBottom); // which takes less
+        const auto cylinder = makeObject<Cylinder>();
+        cylinder->loadFromDictionary(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"water_volume", row.waterVolume}, {"fill_pressure", 2e7}, {"reserve_mode", "PRESSURE"}}));
+        const auto cylinders = makeObject<Cylinders>();
+        cylinders->addObject(cylinder);
+        const NN<BaseDictionary> planning = computeGasPlanning(*dive, cylinders, rockBottom, settings);
+
+        const PN<BaseDictionary> entry =
+            asBaseDictionary(BaseArray::objectAtIndex(BaseDictionary::arrayForKey(planning, "cylinders"), 0));
+        const auto value = [&](KeyRef key) { return BaseDictionary::doubleForKey(entry, key); };
+        EXPECT_NEAR(value("needed"), row.needed, 1e-6);
+        EXPECT_NEAR(value("rock_bottom_pressure"), row.rockBottom * 1e5, 1);
+        EXPECT_NEAR(value("turn_pressure"), row.turn * 1e5, 1);
+        EXPECT_EQ(BaseDictionary::stringForKey(entry, "status")->text(), row.status);
+        std::string issues;
+        for (const DiveIssue& issue : dive->getIssues())
+            issues += nameOf(issue.code)->text();
+        EXPECT_EQ(issues, row.issue) << row.minutes;
+    }
+}
+
 TEST(ComputedDive, warnsOfOxygenExposure) {
     BaseAutoreleasePool pool;
     const struct {
@@ -211,7 +274,7 @@ TEST(ComputedDive, comesBackFromItsStoredForm) {
     for (const auto model : {DecompressionModel::ZH16C, DecompressionModel::ThalmannVVal79}) {
         const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
         parameters->setDecompressionModel(model);
-        for (const double interval : {0, 60})
+        for (const double interval : {0, 60, 60})
             parameters->addDive(
                 diveParameters({{{40, 25}}, {"Air", "EAN 50"}, DiveMode::OpenCircuit, 0, interval}));
         const auto computer = makeObject<SaturationComputer>(parameters);
@@ -221,6 +284,10 @@ TEST(ComputedDive, comesBackFromItsStoredForm) {
         EXPECT_TRUE(dive->isEqual(*copy));
         const auto& restored = static_cast<const ComputedDive&>(*copy);
         EXPECT_EQ(json(restored.saveToDictionary()), json(dive->saveToDictionary()));
-        EXPECT_GT(restored.getCNSEndOfDive(), restored.getCNSThisDive()); // that of the first dive lasts
+        EXPECT_GT(restored.getCNSEndOfDive(), restored.getCNSThisDive()); // that of the first dives lasts
+        double otu = 0;                                                   // which add up over the day
+        for (const auto& each : ComputedDives::items(computer->getComputedDives()))
+            otu += each->getOTUThisDive();
+        EXPECT_NEAR(restored.getOTUEndOfDive(), otu, 1e-9);
     }
 }

@@ -46,6 +46,29 @@ TEST(CylinderTest, losesThePressureOfWhatIsTaken) {
     EXPECT_EQ(cylinderWaterVolumeFor(2400, 0, *GasBlend::air()), 0);
 }
 
+TEST(CylinderTest, holdsAsMuchRealGasAsMeasured) {
+    BaseAutoreleasePool pool;
+    // Compressibility at 300 K: of air from the table in Perry's Chemical Engineers' Handbook, of helium from
+    // its measured virial coefficients, 11.8 cm³/mol and 113 cm⁶/mol², by hand.
+    const struct {
+        double oxygen, helium, bar, compressibility;
+    } rows[] = {{0.21, 0, 100, 0.9930},
+                {0.21, 0, 200, 1.0326},
+                {0.21, 0, 300, 1.1089},
+                {0, 1, 100, 1.0469},
+                {0, 1, 200, 1.0927}};
+    for (const auto& [oxygen, helium, bar, compressibility] : rows) {
+        const NN<Cylinder> twin = cylinderWith(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"count", 2},
+             {"water_volume", 10},
+             {"gas_blend", makeObject<GasBlend>(oxygen, helium)->encodeToDictionary()}}));
+        const double ideal = 2 * 10 * bar;
+        EXPECT_NEAR(twin->getGasVolume(bar * 1e5, Cylinder::GasLaw::Real), ideal / compressibility,
+                    0.005 * ideal)
+            << helium << " " << bar;
+    }
+}
+
 TEST(CylinderTest, readsWhatItWrites) {
     BaseAutoreleasePool pool;
     const auto stored = BaseDictionary::dictionaryWithKeysAndValues(

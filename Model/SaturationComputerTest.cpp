@@ -154,6 +154,22 @@ TEST(SaturationComputer, eachPhaseKeepsTheTissuesItBeganWith) {
     EXPECT_GT(fastest[2], fastest.back()); // on the way up
 }
 
+TEST(SaturationComputer, theLoopHoldsTheSetPointOfEachPart) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    parameters->setSetPointFirstDescent(0.8);
+    parameters->setSetPointBottom(1.2);
+    parameters->setSetPointDeco(1.5);
+    const NN<ComputedDive> dive =
+        planned(parameters, {{{45, 40}}, {"Air"}, DiveMode::ClosedCircuitRebreather});
+    for (const auto& [type, setPoint] :
+         {std::pair(PhaseType::Descent, 0.8), {PhaseType::Level, 1.2}, {PhaseType::DecoStop, 1.5}}) {
+        const PN<Phase> last = Phases::lastObject(dive->getPhasesOfType(type)); // the first stop comes before
+        ASSERT_TRUE(last);
+        EXPECT_EQ(last->getCCRSetPoint(), setPoint);
+    }
+}
+
 TEST(SaturationComputer, aDilutedLoopIsMoreNarcoticThanItsDiluent) {
     BaseAutoreleasePool pool;
     const NN<ComputedDive> dive = planned(computationParameters(0.3, 0.85),
@@ -208,7 +224,12 @@ TEST(SaturationComputer, tellsWhatItCannotPlan) {
         {ZH16C, {{{40, 1}}}, "DURATION_TOO_SHORT"},
         {ZH16C, {{{40, 25}}}, "STOP_WITHOUT_END", 9},
         {ZH16C, {{{60, 30}}, {"Trimix 8/70", "Oxygen"}}, "NO_SUITABLE_GAS"}, // at 9 m
-        {ThalmannVVal79, {{{40, 20}}, {"Trimix 21/35"}}, "MODEL_NO_HELIUM"},
+        {ThalmannVVal79,
+         {.levels = {{40, 20}}, .gases = {"Trimix 21/35", "EAN 50"}, .diluent = "Air"},
+         "MODEL_NO_HELIUM"},
+        {ThalmannVVal79,
+         {.levels = {{40, 20}}, .gases = {"EAN 32"}, .mode = closedCircuit, .diluent = "Trimix 18/45"},
+         "MODEL_NO_HELIUM"},
         {ThalmannXValHe9_023, {{{40, 20}}, {"Heliox 20/80"}}, "MODEL_HELIOX_CCR_ONLY"},
         {ThalmannXValHe9_040, {{{40, 20}}, {"Trimix 18/45"}, closedCircuit}, "MODEL_HELIOX_CCR_ONLY"},
         {ThalmannXValHe9_050, {{{92, 20}}, {"Heliox 12/88"}, closedCircuit}, "MODEL_HELIOX_MAX_DEPTH"},

@@ -59,6 +59,10 @@ private:
     Owned<DiveComputerCore> core_ = makeObject<DiveComputerCore>();
     double time_ = 0, depth_ = 0;
 };
+
+const char* const rebreather = R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45},
+    "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}], "setpoint": 1.2, "sensor_max_depth": 100,
+    "gf_low": 0.3, "gf_high": 0.8, "water": "FRESH"})";
 } // namespace
 
 TEST(DiveComputerCore, readsOnlyNumbersThatCanBe) {
@@ -189,11 +193,88 @@ TEST(DiveComputerCore, alarmsStayUntilTheyAreOverAndAcknowledged) {
     EXPECT_EQ(riseAt(0), "");
 }
 
-namespace {
-const char* const rebreather = R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45},
-    "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}], "setpoint": 1.2, "sensor_max_depth": 100,
-    "gf_low": 0.3, "gf_high": 0.8, "water": "FRESH"})";
+// When they come, at the limits of a setup that names none.
+TEST(DiveComputerCore, alarmsComeAtTheirLimits) {
+    BaseAutoreleasePool pool;
+    constexpr char nitrox[] = R"({"gases": [{"oxygen": 0.32}], "sensor_max_depth": 60})";
+    constexpr char lean[] = R"({"gases": [{"oxygen": 0.1, "helium": 0.5}]})";
+    constexpr char loop[] = R"({"mode": "ccr", "setpoint": 1.3})"; // NOAA allows 180 min
+    const struct {
+        const char* setup;
+        double depth, minutes;
+        const char* alarms;
+    } rows[] = {
+        {nitrox, 33, 2, ""}, // 1.38 bar
+        {nitrox, 35, 2, "ppo2_high:warning!"},
+        {nitrox, 41, 2, "ppo2_high:danger!"}, // 1.63 bar
+        {lean, 5, 2, "ppo2_low:danger!"},
+        {loop, 10, 140, ""},
+        {loop, 10, 150, "cns:warning!"},
+        {loop, 10, 190, "cns:danger!"},
+    };
+    for (const auto& [setup, depth, minutes, alarms] : rows) {
+        Host host(setup);
+        host.goTo(depth, 2 * minute);
+        host.goTo(depth, (minutes - 2) * minute, 60);
+        EXPECT_EQ(host.alarms(), alarms) << depth << " m, " << minutes << " min";
+    }
+}
 
+TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"gf_low": 0.3, "sensor_max_depth": 60,
+        "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}, {"oxygen": 1}]})");
+    Host onOneGas(R"({"gf_low": 0.3, "sensor_max_depth": 60, "gases": [{"oxygen": 0.18, "helium": 0.45},
+        {"oxygen": 0.5, "active": false}, {"oxygen": 1, "active": false}]})");
+    Host sameFactors(R"({"gf_low": 0.85, "sensor_max_depth": 60,
+        "gases": [{"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}, {"oxygen": 1}]})");
+    for (Host* each : {&host, &onOneGas, &sameFactors}) {
+        each->goTo(54, 3 * minute);
+        each->goTo(54, 22 * minute);
+    }
+    // At 54 m the gas has 1.14 atm of oxygen, of which NOAA allows 228 min; the way down adds a little.
+    EXPECT_NEAR(host.read("cns"), 100 * 22 / 228.0, 1);
+    EXPECT_GT(onOneGas.read("tts"), host.read("tts") + 15 * minute);
+    EXPECT_GE(host.read("stop_depth"), sameFactors.read("stop_depth") + 6);
+    // Nitrox 50 can be breathed up to 22 m, and oxygen up to 6 m.
+    for (const auto& [depth, gas] : {std::pair(54, -1), {30, -1}, {21, 1}, {6, 2}}) {
+        host.goTo(depth, 3 * minute);
+        EXPECT_EQ(BaseDictionary::numberForKey(host.screen(), "suggested_gas", -1), gas) << depth;
+    }
+    Host loop(rebreather);
+    loop.goTo(40, 2 * minute);
+    EXPECT_EQ(loop.read("ppo2"), 1.2);
+    loop.goTo(1.5, 4 * minute);
+    EXPECT_NEAR(loop.read("ppo2"), 1.15, 0.011); // the loop can't hold more than the water's pressure
+}
+
+TEST(DiveComputerCore, theSecondDiveOfADayKnowsTheFirst) {
+    BaseAutoreleasePool pool;
+    Host host, rested;
+    const auto dive = [](Host& diver) {
+        diver.goTo(35, 2 * minute);
+        diver.goTo(35, 25 * minute);
+        return diver.read("tts");
+    };
+    const auto surface = [](Host& diver) {
+        diver.goTo(9, 3 * minute);
+        diver.goTo(0, 40 * minute);
+        return BaseDictionary::dictionaryForKey(diver->endDive(), "dive");
+    };
+    dive(host);
+    const double cns = numberOf(surface(host), "cns_end");
+    EXPECT_GT(cns, 5);
+    // 18 h after a dive with stops, also the first one.
+    EXPECT_NEAR(numberOf(BaseDictionary::dictionaryForKey(host.screen(), "surface"), "no_fly"), 18 * 3600,
+                600);
+    host.goTo(0, 90 * minute, 60);
+    EXPECT_GT(dive(host), dive(rested) + 5 * minute);
+    const PN<BaseDictionary> second = surface(host);
+    ASSERT_TRUE(second);                                      // has a record too
+    EXPECT_NEAR(numberOf(second, "cns_start"), cns / 2, 0.2); // it halves in 90 min
+}
+
+namespace {
 // What happens before the reading of a time (s); the diver's depth at that time.
 void act(DiveComputerCore& core, double time) {
     bool isDone = true;

@@ -125,6 +125,20 @@ TEST(ShearwaterConnection, readsOnlyNewDives) {
     }
 }
 
+TEST(ShearwaterConnection, aDeletedDiveHidesNoOlderOnes) {
+    SimulatedDiveComputer computer;
+    computer.logs = {simpleLog(newest), simpleLog(newest - 1), simpleLog(newest - 2)};
+    computer.misbehave = [](const ByteList&, ByteList& answer) {
+        constexpr size_t first = 2, second = first + 32; // in the list of dives
+        if (answer.size() > second + 1 && answer[first] == 0xA5 && answer[first + 1] == 0xC4) {
+            answer[second] = 0x5A;
+            answer[second + 1] = 0x23;
+        }
+        return true;
+    };
+    EXPECT_THAT(Download(computer).listener.starts, ElementsAre(newest, newest - 2));
+}
+
 TEST(ShearwaterConnection, leavesOutWhatItCannotDecode) {
     SimulatedDiveComputer computer;
     computer.logs = {simpleLog(newest), simpleLog(newest - 1), simpleLog(newest - 2)};

@@ -131,6 +131,28 @@ TEST_F(ComputerTest, settingsSurviveARestart) {
     EXPECT_EQ(BaseFile::readStringAtPath(path("Computer.json"))->text(), "{damaged");
 }
 
+TEST_F(ComputerTest, showsStopsAndDangers) {
+    const auto computer = makeObject<Computer>(path("any"));
+    const auto ppO2Color = [&] {
+        return BaseDictionary::intForKey(BaseDictionary::dictionaryForKey(computer->mainScreen(), "7"),
+                                         "color");
+    };
+    for (double time = 0; time < 25 * minute; time += 20)
+        read(*computer, time, 40);
+    EXPECT_EQ(ppO2Color(), 0);
+    // The Bühlmann plan for it has 4 min at 9 m, 7 min at 6 m and 17 min at 3 m.
+    double time = 25 * minute;
+    for (const auto& [depth, minutes] : {std::pair(9, 5), {6, 8}, {3, 2}})
+        for (const double end = time + minutes * minute; time < end; time += 20)
+            read(*computer, time, depth);
+    const std::string stop = valueAt(*computer, "3");
+    EXPECT_EQ(stop.substr(0, 4), "3 m\n");
+    EXPECT_GT(std::stoi(stop.substr(4)), 5);
+    computer->setSettings(parsed(R"({"dive_mode": "Open_Circuit_Tec"})"));
+    read(*computer, time, 75); // 1.8 bar of oxygen
+    EXPECT_EQ(ppO2Color(), 2);
+}
+
 TEST_F(ComputerTest, conservatismMakesTheStopsLonger) {
     const auto minutesUp = [&](const char* settings) {
         const auto computer = makeObject<Computer>(path("any"));

@@ -341,6 +341,15 @@ TEST_F(DiveLogSyncTest, aFailureIsToldAndMadeUpFor) {
     EXPECT_THROW(closed.pendingChanges(1), BaseException);
 }
 
+TEST_F(DiveLogSyncTest, anOldDiveThatIsNoLongerValidKeepsNoOtherAway) {
+    save("old", R"("modified": 5)");
+    stored("UPDATE dives SET representation=json_set(representation, '$.max_depth', -5)");
+    EXPECT_EQ(
+        apply(R"({"dives": [{"uuid": "old", "start": 1000, "modified": 4}, {"uuid": "new", "start": 1}]})"),
+        R"({"changed":["new"],"deleted":[],"missing_photos":[],"photos":[],"push_again":[]})");
+    EXPECT_THAT(storedDive("old"_S), testing::HasSubstr("-5"));
+}
+
 TEST_F(DiveLogSyncTest, keepsValuesOfTheHost) {
     EXPECT_FALSE(*sync_.syncValue("cursor"_S));
     sync_.setSyncValue("cursor"_S, "1"_S);

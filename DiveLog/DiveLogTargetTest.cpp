@@ -98,6 +98,11 @@ TEST_F(DiveLogTargetTest, aDiveThatIsNotDeletedIsNoSuccess) {
     EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "a b "); // all or nothing
 }
 
+TEST_F(DiveLogTargetTest, aNewDiveDoesNotPassForTheLastOneOfItsComputer) {
+    openLog()->saveEntry(diveAt("a", 1000, R"("computer": {"fingerprint": "f", "serial": "7"})"));
+    EXPECT_THAT(call(openTarget(), "new"_S, R"("from": "last")"), HasSubstr(R"("computer":{"serial":"7"})"));
+}
+
 // It halves in 90 minutes.
 TEST_F(DiveLogTargetTest, theThirdDiveOfADayKnowsTheCNSOfTheFirst) {
     const NN<DiveLogDatabase> log = openLog();

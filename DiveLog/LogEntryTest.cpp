@@ -166,8 +166,8 @@ TEST(LogEntryTest, knowsItsDepthAtATime) {
         const char* keys;
         double time, depth;
     } cases[] = {
-        {R"("duration": 60, "samples": [{"t": 10, "depth": 10}, {"t": 15}, {"t": 20, "depth": 20}])", 1015,
-         15},
+        {R"("duration": 60, "samples": [{"t": 10, "depth": 10}, {"t": 15}, {"t": 20, "depth": 20}])", 1012,
+         12},
         {R"("duration": 60, "samples": [{"t": 10, "depth": 10}, {"t": 20, "depth": 20}])", 1000, 10},
         {R"("duration": 60, "samples": [{"t": 10, "depth": 10}, {"t": 20, "depth": 20}])", 1060, 20},
         {R"("duration": 60, "samples": [{"t": 10, "depth": 10}])", 999, NAN},

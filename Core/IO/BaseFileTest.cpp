@@ -68,6 +68,25 @@ TEST_F(BaseFileTest, readsAFileWholeThatWasReplacedMeanwhile) {
     EXPECT_EQ(file->readContents()->text(), "longer");
 }
 
+namespace {
+// A door to the file system that opens files, but none of them can be read.
+class BrokenDisk final : public Platform::Files {
+public:
+    BrokenDisk() { Platform::useFiles(this); }
+    ~BrokenDisk() override { Platform::useFiles(nullptr); }
+    std::FILE* open(const char* path, const char*) override { return Files::open(path, "ab"); }
+};
+} // namespace
+
+TEST_F(BaseFileTest, aFileThatCannotBeReadToItsEndIsNotThere) {
+    write("file", "text");
+    const BrokenDisk disk;
+    EXPECT_FALSE(BaseFile::readContentsAtPath(path("file")));
+    const PN<BaseFile> file = BaseFile::openAtPath(path("file"), BaseFile::OpenRead);
+    ASSERT_TRUE(file);
+    EXPECT_FALSE(file->forEachChunk([](std::span<const uint8_t>) { return true; }));
+}
+
 TEST_F(BaseFileTest, isAStream) {
     const PN<BaseFile> file = BaseFile::openAtPath(path("file"), BaseFile::CreateReadWrite);
     EXPECT_EQ(file->length(), 0);

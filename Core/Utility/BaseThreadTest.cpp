@@ -141,6 +141,7 @@ TEST(BaseThreadThreads, aPostedFunctionStartsAnOnDemandThread) {
 
 TEST(BaseThreadThreads, pausesInTheBackground) {
     static Owned<BaseFunction<void(bool)>> setPaused;
+    const auto usualHook = FoundationHooks::observeBackground;
     FoundationHooks::observeBackground = [](const NN<BaseObject>&, FunctionArgument<void(bool)> function) {
         setPaused = std::move(function);
     };
@@ -158,7 +159,7 @@ TEST(BaseThreadThreads, pausesInTheBackground) {
         EXPECT_TRUE(thread->stop());
     }
     (*setPaused)(false); // after the thread
-    FoundationHooks::observeBackground = nullptr;
+    FoundationHooks::observeBackground = usualHook;
     setPaused = nullptr;
 }
 

@@ -100,7 +100,9 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
         {"type": "object", "id": "o", "point": [50, 10], "height": 3},
         {"type": "object", "id": "deep", "point": [99, 99], "depth": 7},
         {"type": "wall", "id": "w", "points": [[10, 10], [50, 30], [99, 99]]},
-        {"type": "label", "id": "l", "point": [1, 1]}, {"type": "symbol", "id": "s", "point": [20, 20]}])");
+        {"type": "label", "id": "l", "point": [1, 1]}, {"type": "symbol", "id": "s", "point": [20, 20]},
+        {"type": "symbol", "id": "floating", "point": [20, 20], "depth": 2},
+        {"type": "symbol", "id": "on top", "point": [50, 10]}])");
     EXPECT_EQ(scene.groundDepth({10, 10}), 5);
     EXPECT_EQ(scene.groundDepth({50, 10}), 12); // the later area lies on top
     EXPECT_EQ(scene.groundDepth({99, 99}), 30);
@@ -116,6 +118,8 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
     EXPECT_THAT(anchor("o"), ElementsAre(50, 10, -9));
     EXPECT_THAT(anchor("b"), ElementsAre(65, 30, -12));
     EXPECT_THAT(anchor("s"), ElementsAre(20, 20, -5));
+    EXPECT_THAT(anchor("floating"), ElementsAre(20, 20, -2));
+    EXPECT_THAT(anchor("on top"), ElementsAre(50, 10, -9));
     EXPECT_THAT(anchor("l"), ElementsAre());
 
     EXPECT_EQ(json(SketchScene::depthsAt(scene.sketch(), {10, 10, 50, 10, 99, 99, 4})), "[5,12,30]");

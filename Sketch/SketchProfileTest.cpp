@@ -84,6 +84,23 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
             << item << view;
 }
 
+TEST(SketchProfile, showsMarksAtTheirDepths) {
+    const auto depthOf = [](const std::string& mark) {
+        const std::string shape =
+            Profile(
+                R"(, {"type": "object", "kind": "box", "point": [20, 40], "length": 10, "width": 4, "height": 5},
+                {"type": "symbol", "kind": "?", "id": "x", )" +
+                    mark + "}",
+                "")
+                .item("x");
+        return std::stoi(shape.substr(shape.find(' ') + 1));
+    };
+    const int onPlateau = depthOf(R"("point": [50, 40])"); // at 8 m
+    EXPECT_EQ(depthOf(R"("point": [80, 40])"), onPlateau + 12);
+    EXPECT_EQ(depthOf(R"("point": [20, 40])"), onPlateau + 7); // on the box
+    EXPECT_EQ(depthOf(R"("point": [80, 40], "depth": 3)"), onPlateau - 5);
+}
+
 // Areas often end where the frame and the section do.
 TEST(SketchProfile, hasNoStepAtItsEnds) {
     for (const char* section : {"[[0, 40], [100, 40]]", "[[100, 40], [0, 40]]", "[[50, 80], [50, 0]]"}) {

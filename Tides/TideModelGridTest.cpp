@@ -55,6 +55,11 @@ TEST(TideModelGridTest, answersForTheNearestCellAtACoast) {
     EXPECT_FALSE(grid->modelStationAt({155.01, 0.02}, 20000));
     EXPECT_FALSE(grid->modelStationAt({170, 0}, 30000));
     EXPECT_FALSE(grid->modelStationAt({-155, 40}, 30000));
+    // The nearest one may lie across the date line, where the grid begins.
+    file.isOcean = [](uint32_t column, uint32_t) { return column == 1439; }; // 179.75° E
+    const PN<TideStation> beyond = file.grid()->modelStationAt({-179.9, 0}, 50000);
+    ASSERT_TRUE(beyond);
+    EXPECT_EQ(beyond->position(), (GeoPoint{179.75, 0}));
     for (const GeoPoint nowhere : {GeoPoint{0, 91}, GeoPoint{NAN, 0}, GeoPoint{0, NAN}})
         EXPECT_FALSE(grid->modelStationAt(nowhere, 30000));
 }

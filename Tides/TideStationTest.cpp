@@ -67,6 +67,14 @@ TEST(TideStationTest, computesDatumsThatAGaugeLacks) {
     EXPECT_NEAR(laJolla->computeLowestAstronomicalTide(), laJolla->datumOffset("LAT"_S), 0.01); // NOAA's own
     EXPECT_NEAR(laJolla->computeMeanLowerLowWater(), laJolla->datumOffset("MLLW"_S), 0.03);
 
+    // In 18.6 years the moon's tide grows and shrinks by 3.7 %. The lowest one counts for LAT, the mean for
+    // MLLW.
+    const NN<TideStation> moon = station(R"({"id": "m", "name": "M", "kind": "height", "lat": 0, "lon": 0,
+                    "constituents": {"M2": [2, 0]}})")
+                                     .nonNull();
+    EXPECT_NEAR(moon->datumLevel("LAT"_S), -2.074, 0.004);
+    EXPECT_NEAR(moon->datumLevel("MLLW"_S), -2, 0.01);
+
     // The sun's tide alone is the same every day.
     const NN<TideStation> sun = station(R"({"id": "s", "name": "S", "kind": "height", "lat": 0, "lon": 0,
                     "constituents": {"S2": [1.5, 0]}, "datums": {"NAVD88": 0.25, "HAT": "?"}})")

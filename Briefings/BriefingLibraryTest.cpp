@@ -288,10 +288,33 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
               "site:c ");
     EXPECT_EQ(idsIn(library.pendingChanges(9), "records"), "c ");
 
+    // Clocks differ: what the diver does here counts after what came from a device ahead of this one.
+    EXPECT_TRUE(library.deleteSite("c"_S));
+    EXPECT_EQ(idsIn(apply(record("site", "c", "c", std::to_string(later).c_str())).answer, "changed"), "");
+    apply("", R"({"kind": "site", "id": "e", "deleted": )" + std::to_string(later) + "}");
+    device.save("e");
+    EXPECT_GT(device.modified("e"), later);
+
     // In milliseconds: a site that is saved later than that would be refused everywhere else.
     apply("", R"({"kind": "site", "id": "d", "deleted": 1.8e12})");
     device.save("d");
     EXPECT_LT(device.modified("d"), later);
+}
+
+TEST_F(BriefingLibraryTest, replacesNoSiteThatCannotBeReadNow) {
+    const LogCapture log;
+    device.save("a");
+    const double before = device.modified("a");
+    {
+        FailingFiles files(1000);
+        files.makeUnreadable("a/site.json");
+        EXPECT_EQ(device.save("a"), R"({"id":"not_saved"})");
+        EXPECT_FALSE(library
+                         .applyRemoteChanges(parsed(R"({"records": [{"kind": "site", "id": "a", "record":
+                             {"format": "divesite", "id": "a", "name": "X", "modified": 1000}}]})"))
+                         .answer);
+    }
+    EXPECT_EQ(device.modified("a"), before);
 }
 
 TEST_F(BriefingLibraryTest, takesNoSiteWithoutItsPicturesWhenTheDiskIsFull) {

@@ -249,6 +249,7 @@ TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
     make(std::string("-f lavfi -i testsrc2=s=64x36:r=10:d=3") + sound + "-c:v libx264 -movflags +faststart",
          "film.mp4");
     make(sound, "sound.m4a");
+    make("-f lavfi -i color=red:s=8x8 -frames:v 1", "logo.png");
     const std::string film = read("film.mp4");
     write("text.mp4", "no film");
     write("list.mp4", "#EXTM3U\n#EXTINF:1,\nfilm.mp4\n#EXT-X-ENDLIST\n");
@@ -269,6 +270,7 @@ TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
         {"film.mp4", "film.mp4", "missing.png", "Cannot read the watermark"},
         {"film.mp4", "link.mp4", "", "Cannot write the video"},
         {"link.mp4", "same.mp4", "", "Cannot write the video"},
+        {"film.mp4", "logo.png", "logo.png", "Cannot write the video"},
     };
     for (const auto& [input, output, overlay, error] : cases) {
         SCOPED_TRACE(std::string(input) + " to " + output);
@@ -276,7 +278,7 @@ TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
             write(output, "an older film");
         EXPECT_EQ(correct(input, output, "{}", overlay), error);
         EXPECT_TRUE(read("film.mp4") == film);
-        EXPECT_EQ(tree(), "cut.mp4 film.mp4 link.mp4 list.mp4 same.mp4 sound.m4a text.mp4 ");
+        EXPECT_EQ(tree(), "cut.mp4 film.mp4 link.mp4 list.mp4 logo.png same.mp4 sound.m4a text.mp4 ");
     }
 }
 

@@ -30,7 +30,7 @@ std::optional<double> ReadingClock::read(double hostTime, Diver diver, bool isKn
         if (!isAgreed(time))
             return std::nullopt;
         if (diver == Diver::Deep && waiting_ - latest_ > longestDive)
-            offset_ -= waiting_ - latest_;
+            offset_ -= waiting_ - latest_ - std::min(time - waiting_, longestStep);
     }
     time = evenTime(hostTime);
     beforeLeap_ = time - latest_ > farAhead ? latest_ : time;

@@ -1,4 +1,5 @@
 #include "Core/Cryptography/BaseUUID.h"
+#include "Core/IO/BaseFile.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "DiveLog/LogEntry.h"
 
@@ -52,6 +53,10 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
         return context.rejectParameters({"photo"});
     if (const PN<BaseString> uuid = text(photo, "uuid"); !uuid || !uuid->length())
         photo->setObjectForKey(BaseUUID::create(), "uuid");
+    // The host wrote the file, or will do so later.
+    const NN<BaseString> path = log->photosDirectory()->stringByAppendingPathComponent(text(photo, "file"));
+    if (!BaseFile::isMissingAtPath(path) && !BaseFile::syncFileAtPath(path))
+        return context.rejectParameters();
     modifyEntry(log, context, [&](const NN<BaseDictionary>& dive, const NN<BaseArray>& photos) {
         if (BaseArray::count(photos) >= mostPhotos ||
             photoIndex(photos, text(photo, "uuid")) != BaseArray::notFound)

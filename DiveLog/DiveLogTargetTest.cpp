@@ -1,6 +1,7 @@
 #include "DiveLog/DiveLogTarget.h"
 
 #include "DiveLog/DiveLogDatabaseTest.h"
+#include "Platform/FailingFiles.h"
 
 #include <gmock/gmock.h>
 
@@ -68,8 +69,12 @@ TEST_F(DiveLogTargetTest, filesGoWithTheLastDiveThatNeedsThem) {
     // Another device may bring the dive back.
     call(target, "set_sync_state"_S, R"("key": "cursor", "value": "1")");
     log->saveEntry(diveAt("c", 1000));
-    addPhoto(target, "c", "c.jpg");
     write("photos/c.jpg", "data");
+    {
+        const FailingFiles files(1000);
+        addPhoto(target, "c", "c.jpg");
+        EXPECT_THAT(files.steps(), HasSubstr("sync syncEntry ")); // a power cut would leave an empty file
+    }
     call(target, "delete"_S, R"("uuids": ["c"])");
     EXPECT_THAT(tree(), HasSubstr("photos/c.jpg"));
 }

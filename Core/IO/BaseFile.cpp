@@ -297,6 +297,11 @@ bool BaseFile::writeBufferAtomically(const PN<BaseString>& path, const PN<BaseBu
            replaceContents(path.nonNull(), date, [&](BaseFile& file) { return file.writeBuffer(buffer); });
 }
 
+bool BaseFile::syncFileAtPath(const PN<BaseString>& path) {
+    const Owned<BaseFile> file = openAtPath(path, OpenRead);
+    return file && files().sync(file->stream_) && files().syncEntry(file->path_->bytes());
+}
+
 bool BaseFile::copyToPath(const NN<BaseString>& destination) {
     return isRegularFile() && replaceContents(destination, nullptr, [&](BaseFile& file) {
                return file.writeContentsOfFile(*this, 0);

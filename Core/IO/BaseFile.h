@@ -92,6 +92,8 @@ public:
     // With what the function writes; nothing is replaced when it answers false.
     static bool replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
                                 FunctionRef<bool(BaseFile& temporary)> write);
+    // Has a file that another program wrote outlive a power cut.
+    static bool syncFileAtPath(const PN<BaseString>& path);
     // A plain stream with a mode of fopen; null when the file can't be opened.
     static std::FILE* fopenShared(const NN<BaseString>& path, const char* mode);
 

@@ -237,6 +237,7 @@ TEST(TextEncoding, readsTextsThatAreNotInUTF8) {
     using Platform::textFromEncoding;
     EXPECT_TRUE(Platform::isUTF8("M\u00fcller \ufffd"));
     EXPECT_FALSE(Platform::isUTF8("M\xFCller"));
+    EXPECT_EQ(Platform::withoutFaults("M\xFCller \xC3"), "M\uFFFDller \uFFFD");
     EXPECT_EQ(textFromEncoding("M\xFCller \x80", "windows-1252"), "M\u00fcller \u20ac");
     EXPECT_EQ(textFromEncoding("\xFF", "US-ASCII"), std::nullopt);
     EXPECT_EQ(textFromEncoding("a", "no such encoding"), std::nullopt);

@@ -24,6 +24,18 @@ bool Platform::isUTF8(std::string_view bytes) {
     return true;
 }
 
+std::string Platform::withoutFaults(std::string_view bytes) {
+    const auto* const text = reinterpret_cast<const std::uint8_t*>(bytes.data());
+    const std::size_t length = bytes.size();
+    std::string sound;
+    for (std::size_t begin = 0, end = 0; begin < length; begin = end) {
+        UChar32 character = 0;
+        U8_NEXT(text, end, length, character);
+        sound += character < 0 ? "\uFFFD" : bytes.substr(begin, end - begin);
+    }
+    return sound;
+}
+
 std::optional<std::string> Platform::textFromEncoding(std::string_view bytes, const char* encoding) {
     UErrorCode error = U_ZERO_ERROR;
     const std::unique_ptr<UConverter, decltype(&ucnv_close)> source(ucnv_open(encoding, &error), &ucnv_close);

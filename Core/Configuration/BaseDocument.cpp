@@ -69,7 +69,8 @@ PN<BaseBuffer> BaseDocument::readProtectedText(const NN<BaseString>& path) const
 
 PN<BaseDictionary> BaseDocument::readDocumentFile(const NN<BaseString>& path) const {
     const PN<BaseBuffer> text = readProtectedText(path);
-    return asBaseDictionary(JSONParser::parseBuffer(text ? text : BaseFile::readContentsAtPath(path)));
+    return asBaseDictionary(
+        JSONParser::parseBuffer(text ? text : BaseFile::readContentsAtPath(path), JSONParser::verbatim));
 }
 
 bool BaseDocument::writeDocumentFile(const NN<BaseDictionary>& dictionary, const NN<BaseString>& path) const {

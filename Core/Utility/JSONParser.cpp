@@ -8,6 +8,7 @@
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/PhysicalUnits.h"
 #include "Platform/NumberText.h"
+#include "Platform/TextEncoding.h"
 
 #include <algorithm>
 #include <charconv>
@@ -350,11 +351,11 @@ Owned<BaseString> JSONParser::Parser::RecentTexts::stringWithText(std::string_vi
 bool JSONParser::Parser::readQuoted(std::string_view& text, FormatBuffer& unescaped) {
     const char quote = *input_.position();
     input_.skip(1);
-    for (;;) {
+    for (uint8_t allBits = 0;;) {
         const char* const start = input_.position();
         const char* position = start;
         while (position != input_.end() && *position != quote && *position != '\\')
-            ++position;
+            allBits |= static_cast<uint8_t>(*position++);
         const std::string_view plain(start, static_cast<size_t>(position - start));
         input_.moveTo(position);
         if (position == input_.end()) {
@@ -369,6 +370,12 @@ bool JSONParser::Parser::readQuoted(std::string_view& text, FormatBuffer& unesca
             if (unescaped.length())
                 unescaped.appendString(plain);
             text = unescaped.length() ? std::string_view(unescaped.view()) : plain;
+            if (allBits >= 0x80 && syntax_ != verbatim && !Platform::isUTF8(text)) {
+                const std::string sound = Platform::withoutFaults(text);
+                unescaped.setLength(0);
+                unescaped.appendString(sound);
+                text = unescaped.view();
+            }
             return true;
         } else {
             unescaped.appendString(plain);

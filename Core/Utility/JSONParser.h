@@ -27,9 +27,15 @@ constexpr SmartEnumBase namesOf(JSONValueKind) {
 //
 // Lenient syntax also reads what TextFormat::jsonExtras writes: bare keys, non-finite numbers, numbers with a
 // unit and base64 buffers. It allows comments, single quotes and trailing commas, too.
+//
+// Bytes that are no UTF-8 become U+FFFD, or one such record would spoil every answer that it is part of.
 class JSONParser {
 public:
-    enum class Syntax : uint8_t { strict, lenient };
+    enum class Syntax : uint8_t {
+        strict,
+        lenient,
+        verbatim, // strict, with all bytes as they are: for files with a checksum
+    };
     using enum Syntax;
 
     // Null, without a line in the log, for a null or empty text.

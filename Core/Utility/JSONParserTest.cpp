@@ -54,7 +54,7 @@ TEST(JSONParser, readsValues) {
              {R"("a\"\\\/\b\f\n\r\t\u00e9")", R"(BaseString "a\"\\/\b\u000C\n\r\té")"},
              {R"("\uD83D\uDE00")", "BaseString \"\U0001F600\""},
              {R"("\uD83D-\uDE00-\uD83D\u0041")", "BaseString \"\uFFFD-\uFFFD-\uFFFDA\""},
-             {"\"raw\ttab, \xFF and \x1BOBJ(0x1)\"", "BaseString \"raw\\ttab, \xFF and \\u001BOBJ(0x1)\""},
+             {"\"raw\ttab, \xFF and \x1BOBJ(0x1)\"", "BaseString \"raw\\ttab, \uFFFD and \\u001BOBJ(0x1)\""},
              {"\"\x1B"
               "B64(AQI=)\"",
               "BaseString \"\\u001BB64(AQI=)\""},
@@ -73,6 +73,15 @@ TEST(JSONParser, readsValues) {
         EXPECT_EQ(describe(parse(text)), expected) << text;
     EXPECT_EQ(describe(JSONParser::parseBuffer(BaseBuffer::bufferWithBytes("[1]x", 3))),
               "BaseTypedArray<BaseNumber> [1]");
+}
+
+TEST(JSONParser, aTextThatIsNoUTF8SpoilsNoAnswer) {
+    const BaseAutoreleasePool pool;
+    constexpr char text[] = "{\"M\xFCller\":\"\\n\xC3\"}";
+    EXPECT_EQ(describe(parse(text)),
+              "BaseTypedDictionary<BaseString, BaseString> {\"M\uFFFDller\":\"\\n\uFFFD\"}");
+    EXPECT_EQ(describe(parse(text, JSONParser::verbatim)),
+              "BaseTypedDictionary<BaseString, BaseString> {\"M\xFCller\":\"\\n\xC3\"}");
 }
 
 TEST(JSONParser, readsWhatOnlyLenientSyntaxAllows) {

@@ -59,14 +59,14 @@ TEST(ExchangeFormats, bringBackWhatTheyCarry) {
 
 TEST(ExchangeFormats, areReadByOtherPrograms) {
     const BaseAutoreleasePool pool;
-    // What XML can't hold is left out: control characters, a byte that is no UTF-8, and U+FFFF.
+    // What XML can't hold is left out: control characters and U+FFFF.
     const char* const pasted = "{\"start\":1000,\"site\":\"A\\u000bB\xFF\xEF\xBF\xBF\\tC\\uFFFD\"}";
     for (const auto& [write, read] :
          {std::pair(&exportUDDF, &importUDDF), std::pair(&exportSubsurfaceXML, &importSubsurfaceXML)}) {
         const std::string file = exported(write, {wholeDive, pasted});
         EXPECT_EQ(faultOf(file), "") << file;
         EXPECT_EQ(faultOf(exported(write, {})), "");
-        EXPECT_NE(file.find("AB\tC\uFFFD"), std::string::npos) << file;
+        EXPECT_NE(file.find("AB\uFFFD\tC\uFFFD"), std::string::npos) << file;
         EXPECT_EQ(imported(read, exported(write, {})), "");
     }
 }

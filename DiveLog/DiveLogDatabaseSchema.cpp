@@ -145,6 +145,14 @@ bool DiveLogDatabase::migrate(const NN<SQLWrapper>& database) {
         DebugManager::log(LogLevel::Error, "The dive log cannot be migrated to version %u", target);
         break;
     }
+    // An identifier that is no UTF-8 has another form once its dive is read, and is looked for in that.
+    forEachRow(database, "SELECT id FROM dives WHERE uuid GLOB '*[^ -~]*'"_S,
+               [&](int64_t id, const PN<BaseString>& text) {
+                   if (const PN<LogEntry> entry = LogEntry::entryWithText(text))
+                       SQLWrapper::executeQuery(database, "UPDATE OR IGNORE dives SET uuid=? WHERE id=?"_S,
+                                                entry->uuid(), id);
+                   return true;
+               });
     return true;
 }
 

@@ -2,7 +2,10 @@
 
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/BaseDate.h"
+#include "Core/Utility/BaseSet.h"
 #include "Core/Utility/DebugManager.h"
+#include "Core/Utility/LockedPointer.h"
+#include "Platform/Clock.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <algorithm>
@@ -19,6 +22,16 @@ namespace {
 constexpr uint64_t chunkSize = 8192;  // bytes that are copied at a time
 constexpr size_t maxNameLength = 255; // bytes of a file name
 constexpr uint32_t ownerOnly = 0600;  // permissions of files that other users may not read
+
+// Of a file that is written beside the one that it replaces: ".UUID.tmp".
+constexpr size_t suffixLength = 41;
+std::string temporarySuffix() {
+    return '.' + Platform::uniqueIdentifier() + ".tmp";
+}
+bool isTemporarySuffix(std::string_view text) {
+    return text.starts_with('.') && text.ends_with(".tmp") &&
+           text.find_first_not_of("0123456789abcdef-", 1) == text.size() - 4;
+}
 } // namespace
 
 // Making and opening
@@ -35,7 +48,9 @@ BaseFile::~BaseFile() {
 PN<BaseFile> BaseFile::openAtPath(const PN<BaseString>& path, OpenMode mode) {
     if (!path)
         return nullptr;
-    auto file = makeObject<BaseFile>(osPath(path.nonNull())->stringByRemovingTrailingSlash());
+    const bool isWritten = mode == CreateEmpty || mode == CreateReadWrite || mode == OpenAppend;
+    auto file = makeObject<BaseFile>((isWritten ? osPathToWrite(path.nonNull()) : osPath(path.nonNull()))
+                                         ->stringByRemovingTrailingSlash());
     const bool isMissing = !file->exists();
     switch (mode) {
     case OpenExisting:
@@ -100,7 +115,7 @@ bool BaseFile::openStream(Access access) {
 }
 
 std::FILE* BaseFile::fopenShared(const NN<BaseString>& path, const char* mode) {
-    return files().open(osPath(path)->bytes(), mode);
+    return files().open((mode[0] == 'r' ? osPath(path) : osPathToWrite(path))->bytes(), mode);
 }
 
 // Questions
@@ -246,16 +261,40 @@ bool BaseFile::writeContentsOfFile(BaseFile& source, int64_t offset) {
 
 // The path with a suffix that no other file has; a name that the suffix would make too long is shortened.
 NN<BaseString> BaseFile::temporarySibling(const NN<BaseString>& path) {
-    const std::string suffix = '.' + Platform::uniqueIdentifier() + ".tmp";
+    const std::string suffix = temporarySuffix();
     const size_t nameBegin = path->text().rfind('/') + 1;
     const std::string_view kept = path->text().substr(0, nameBegin + maxNameLength - suffix.size());
     return BaseString::stringWithText(std::string(kept) + suffix);
 }
 
+namespace {
+constinit LazyStaticPointer<BaseSet> tidyFolders([] { return makeObject<BaseSet>(); });
+
+// Removes temporary siblings that power cuts have left in the file's folder. Only once for each folder, which
+// may hold thousands of files.
+void removeForgottenSiblings(const NN<BaseString>& path) {
+    const NN<BaseString> folder = path->stringByDeletingLastPathComponent();
+    if (!tidyFolders.get()->addObject(folder))
+        return;
+    constexpr double oneDay = 86400; // s; others may still write younger ones
+    const auto names = files().namesInFolder(folder->bytes());
+    for (const std::string& name : names.value_or(std::vector<std::string>())) {
+        if (name.size() < suffixLength ||
+            !isTemporarySuffix(std::string_view(name).substr(name.size() - suffixLength)))
+            continue;
+        const NN<BaseString> file = folder->stringByAppendingPathComponent(name);
+        if (static_cast<double>(files().status(file->bytes()).creationTime) <
+            Platform::wallClockSeconds() - oneDay)
+            files().remove(file->bytes());
+    }
+}
+} // namespace
+
 bool BaseFile::replaceContents(const NN<BaseString>& path, const PN<BaseDate>& date,
                                FunctionRef<bool(BaseFile& temporary)> write) {
     BaseAutoreleasePool pool;
-    const NN<BaseString> target = osPath(path);
+    const NN<BaseString> target = osPathToWrite(path);
+    removeForgottenSiblings(target);
     const auto temporary = makeObject<BaseFile>(temporarySibling(target));
     const char* const temporaryPath = temporary->path_->bytes();
     const Platform::FileStatus replaced = files().status(target->bytes());

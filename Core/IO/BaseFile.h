@@ -14,8 +14,8 @@ class TreeWalk;
 // buffered stream. One thread uses it at a time. The static operations are the engine's tools for files and
 // folders.
 //
-// Paths are UTF-8 with '/' between their components. File names may hold characters that some systems forbid:
-// osPath gives the form in which a path is stored.
+// Paths are UTF-8 with '/' between their components. Every operation that takes one also finds files whose
+// name is stored in another form (osPath).
 class BaseFile final : public BaseObject, public IOAbstract {
 public:
     enum OpenMode : uint8_t {
@@ -114,6 +114,7 @@ public:
         DeleteEmptyParents = 2, // then the folders above, as long as they are empty
         DeleteReadOnly = 4,     // changes nothing here, where a file's own permissions don't keep it
         MissingIsDeleted = 8,
+        DeleteForGood = 16, // the file doesn't come back after a power cut; else it may
     };
     // Links are deleted, never followed.
     static bool deleteFile(const PN<BaseString>& path, unsigned flags = 0);
@@ -154,15 +155,18 @@ public:
     // Of the files that aren't hidden, in seconds since 1970; 0 when there are none.
     static double latestModificationDateInTree(const NN<BaseString>& path);
 
-    // Names. Some systems forbid characters such as ':' and names such as "aux"; these are stored with
-    // characters of a private range in their place. Each answers its argument when nothing changes.
+    // Names. Some systems forbid characters such as ':' and names such as "aux". Earlier versions stored
+    // these with characters of a private range in their place. Each answers its argument when nothing
+    // changes.
     static NN<BaseString> genericFileNameToOS(const NN<BaseString>& name);
     static NN<BaseString> genericPathToOS(const NN<BaseString>& path);
     static NN<BaseString> osFileNameToGeneric(const NN<BaseString>& nameOrPath);
-    // The path under which a file is to be opened: as much of it as exists as given stays, and only the rest
-    // is translated, since hosts have folders and files with such names. Whatever opens a file by its path
-    // uses this.
+    // The path under which a file is to be opened: as given, unless there is only one in the earlier form, or
+    // one whose name is no UTF-8 and has U+FFFD in listings. Whatever opens a file by its path uses this.
     static NN<BaseString> osPath(const NN<BaseString>& path);
+    // The same to make a file or folder. It gets the name as given, and so does what is there in another
+    // form.
+    static NN<BaseString> osPathToWrite(const NN<BaseString>& path);
 
     // IOAbstract. Reading skips a byte order mark at the start of the file.
     bool read(void* buffer, uint64_t& count) override;

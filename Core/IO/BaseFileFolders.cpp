@@ -3,6 +3,7 @@
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/BaseThread.h"
 #include "Core/Utility/DebugManager.h"
+#include "Platform/TextEncoding.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <algorithm>
@@ -15,6 +16,9 @@ using Platform::lastErrorText;
 namespace {
 std::string pathOnDisk(const NN<BaseString>& path) {
     return std::string(BaseFile::osPath(path)->stringByRemovingTrailingSlash()->text());
+}
+std::string pathToWrite(const NN<BaseString>& path) {
+    return std::string(BaseFile::osPathToWrite(path)->stringByRemovingTrailingSlash()->text());
 }
 
 bool isFolder(const std::string& path) {
@@ -46,7 +50,7 @@ bool makeFolder(const std::string& path, uint32_t permissions = Platform::Files:
 bool BaseFile::createDirectoryAtPath(const PN<BaseString>& path, bool recursive, uint32_t permissions) {
     if (!path)
         return false;
-    const std::string folder = pathOnDisk(path.nonNull());
+    const std::string folder = pathToWrite(path.nonNull());
     if (makeFolder(folder, permissions))
         return true;
     for (size_t end = 0; recursive && end != std::string::npos;) {
@@ -92,7 +96,8 @@ bool deletePath(const std::string& path, unsigned flags) {
         return flags & BaseFile::MissingIsDeleted;
     if (flags & BaseFile::DeleteContents && status.isDirectory() && !status.isLink)
         deleteContents(path);
-    if (!files().remove(path.c_str()))
+    if (!files().remove(path.c_str()) ||
+        (flags & BaseFile::DeleteForGood && !files().syncEntry(path.c_str())))
         return false;
     if (flags & BaseFile::DeleteEmptyParents)
         for (std::filesystem::path parent = std::filesystem::path(path).parent_path();
@@ -103,7 +108,14 @@ bool deletePath(const std::string& path, unsigned flags) {
 } // namespace
 
 bool BaseFile::deleteFile(const PN<BaseString>& path, unsigned flags) {
-    return path && deletePath(pathOnDisk(path.nonNull()), flags);
+    if (!path)
+        return false;
+    const std::string found = pathOnDisk(path.nonNull());
+    const size_t nameBegin = found.rfind('/') + 1;
+    const std::string earlier =
+        found.substr(0, nameBegin) +
+        std::string(genericFileNameToOS(BaseString::stringWithText(found.substr(nameBegin)))->text());
+    return deletePath(found, flags) && (earlier == found || deletePath(earlier, flags | MissingIsDeleted));
 }
 
 bool BaseFile::deleteWithFlags(unsigned flags) {
@@ -131,7 +143,7 @@ bool BaseFile::copyDirectoryContents(const PN<BaseString>& source, const PN<Base
     if (!source || !destination)
         return false;
     const std::string from = pathOnDisk(source.nonNull());
-    const std::string to = pathOnDisk(destination.nonNull());
+    const std::string to = pathToWrite(destination.nonNull());
     if (!isFolder(from) || isInside(to, from) || !createDirectoryAtPath(destination, true))
         return false;
     bool succeeded = true;
@@ -199,7 +211,7 @@ bool BaseFile::movePath(const PN<BaseString>& source, const PN<BaseString>& dest
     if (!existsAtPath(source) || !destination)
         return false;
     if (movePathOnDisk(BaseString::stringWithText(pathOnDisk(source.nonNull())),
-                       BaseString::stringWithText(pathOnDisk(destination.nonNull()))))
+                       BaseString::stringWithText(pathToWrite(destination.nonNull()))))
         return true;
     DebugManager::log(LogLevel::Error, "%S -> %S: %s", source, destination, lastErrorText().c_str());
     return false;
@@ -221,9 +233,12 @@ bool BaseFile::moveDirectoryContents(const PN<BaseString>& source, const PN<Base
 
 // Listings
 
-// A name that would not be stored in this form, such as one that turns into "..", stays as it is on disk.
+// A name that would not have been stored in the earlier form, such as one that turns into "..", stays as it
+// is on disk.
 NN<BaseString> BaseFile::genericName() const {
-    const NN<BaseString> stored = path_->lastPathComponent();
+    NN<BaseString> stored = path_->lastPathComponent();
+    if (!Platform::isUTF8(stored->text()))
+        stored = BaseString::stringWithText(Platform::withoutFaults(stored->text()));
     const NN<BaseString> generic = osFileNameToGeneric(stored);
     return genericFileNameToOS(generic)->isEqual(*stored) ? generic : stored;
 }

@@ -37,7 +37,7 @@ TEST_F(BaseFileFoldersTest, createsFolders) {
     const LogCapture log(LogLevel::Error);
     for (const auto& [name, recursive, created] : cases)
         EXPECT_EQ(BaseFile::createDirectoryAtPath(path(name), recursive), created) << name;
-    EXPECT_EQ(tree(), "a/ a/b/ a/b/c/ a\uF03Ab/ a\uF03Ab/c/ file ");
+    EXPECT_EQ(tree(), "a/ a/b/ a/b/c/ a:b/ a:b/c/ file ");
     EXPECT_NE(log.text().find("file/x failed File exists"), std::string::npos) << log.text();
 }
 

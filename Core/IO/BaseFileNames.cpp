@@ -1,10 +1,14 @@
 #include "Core/IO/BaseFile.h"
 
+#include "Platform/TextEncoding.h"
+
 #include <algorithm>
 #include <string>
 
-// The byte b of a name that not every system accepts is stored as the character U+F000 + b, in UTF-8 EF 80 or
-// 81 and one byte more.
+using Platform::files;
+
+// In the earlier form of a name the byte b that not every system accepts is the character U+F000 + b, in
+// UTF-8 EF 80 or 81 and one byte more.
 
 namespace {
 // Without regard to case and extension.
@@ -19,7 +23,7 @@ bool isDeviceName(std::string_view name) {
            lower[3] <= '9';
 }
 
-// Appends the stored form of a file name.
+// Appends the earlier form of a file name.
 void appendStoredName(std::string& path, std::string_view name) {
     const size_t devicePosition = isDeviceName(name) ? 2 : std::string_view::npos;
     for (size_t i = 0; i < name.size(); ++i) {
@@ -82,20 +86,76 @@ NN<BaseString> BaseFile::osFileNameToGeneric(const NN<BaseString>& nameOrPath) {
     return stringOrSame(nameOrPath, generic);
 }
 
-NN<BaseString> BaseFile::osPath(const NN<BaseString>& path) {
-    const std::string_view given = path->text();
-    const std::string stored = storedPath(given, true);
-    const auto exists = [](std::string_view prefix) {
-        const Platform::FileStatus status = Platform::files().status(std::string(prefix).c_str());
-        // The system would see no further than a zero byte.
-        return (status.mode || status.isLink) && prefix.find('\0') == std::string_view::npos;
-    };
-    if (stored == given || exists(given))
+// Finding files
+
+namespace {
+bool exists(const std::string& path) {
+    const Platform::FileStatus status = files().status(path.c_str());
+    return status.mode || status.isLink;
+}
+
+// The path with '/' between its components, but for what is there with a '\\' in its name. A zero byte, which
+// would end the path, keeps its earlier form.
+std::string withSlashes(std::string_view given) {
+    std::string path;
+    for (const char character : given)
+        path += character ? std::string_view(&character, 1) : "\uF000";
+    if (path.find('\\') == std::string::npos)
         return path;
-    for (size_t end = given.find_last_of("/\\"); end != std::string_view::npos && end > 0;
-         end = given.find_last_of("/\\", end - 1))
-        if (exists(given.substr(0, end)))
-            return BaseString::stringWithText(std::string(given.substr(0, end)) +
-                                              storedPath(given.substr(end), false));
-    return BaseString::stringWithText(stored);
+    size_t kept = path.size();
+    while (kept > 0 && !exists(path.substr(0, kept))) {
+        const size_t separator = path.find_last_of("/\\", kept - 1);
+        kept = separator == std::string::npos ? 0 : separator;
+    }
+    std::replace(path.begin() + static_cast<std::ptrdiff_t>(kept), path.end(), '\\', '/');
+    return path;
+}
+
+// What the folder, a text that ends with '/', holds under another form of the name: the earlier one, or one
+// with bytes that are no UTF-8. Empty when there is nothing.
+std::string findOtherForm(const std::string& folder, const std::string& name) {
+    std::string earlier = folder;
+    appendStoredName(earlier, name);
+    if (earlier != folder + name && exists(earlier))
+        return earlier;
+    if (name.find("\uFFFD") != std::string::npos)
+        if (const auto names = files().namesInFolder(folder.empty() ? "." : folder.c_str()))
+            for (const std::string& entry : *names)
+                if (entry != name && Platform::withoutFaults(entry) == name)
+                    return folder + entry;
+    return "";
+}
+
+enum class Purpose : uint8_t { Find, Make };
+
+std::string resolvedPath(const std::string& path, Purpose purpose) {
+    if (purpose == Purpose::Find && exists(path))
+        return path;
+    const size_t nameBegin = path.rfind('/') + 1;
+    const std::string name = path.substr(nameBegin);
+    const std::string folder = nameBegin > 1 ? resolvedPath(path.substr(0, nameBegin - 1), purpose) + '/'
+                                             : path.substr(0, nameBegin);
+    const std::string given = folder + name, other = findOtherForm(folder, name);
+    if (other.empty())
+        return given;
+    // An empty folder gives way: a host that missed its own may have made it.
+    const bool isFree = !exists(given) || files().status(given.c_str()).isDirectory();
+    if (purpose == Purpose::Make && isFree && files().rename(other.c_str(), given.c_str()))
+        files().syncEntry(given.c_str());
+    return exists(given) ? given : other;
+}
+
+NN<BaseString> resolved(const NN<BaseString>& path, Purpose purpose) {
+    const bool hasOtherForms = storedPath(path->text(), false) != path->text() ||
+                               path->text().find("\uFFFD") != std::string_view::npos;
+    return hasOtherForms ? stringOrSame(path, resolvedPath(withSlashes(path->text()), purpose)) : path;
+}
+} // namespace
+
+NN<BaseString> BaseFile::osPath(const NN<BaseString>& path) {
+    return resolved(path, Purpose::Find);
+}
+
+NN<BaseString> BaseFile::osPathToWrite(const NN<BaseString>& path) {
+    return resolved(path, Purpose::Make);
 }

@@ -236,7 +236,7 @@ TEST_F(BaseFileTest, makesTemporaryAndUniqueFiles) {
                   path(unique)->text());
 }
 
-TEST_F(BaseFileTest, storesNamesThatEverySystemAccepts) {
+TEST_F(BaseFileTest, knowsTheEarlierFormOfNames) {
     const std::pair<std::string, std::string> cases[] = {
         {"a:b", "a\uF03Ab"},
         {"CON.txt", "CO\uF04E.txt"},
@@ -264,8 +264,60 @@ TEST_F(BaseFileTest, findsFilesThatHaveForbiddenNames) {
     write("10:32/dive:1.uddf", "given");
     EXPECT_EQ(BaseFile::readStringAtPath(path("10:32/dive:1.uddf"))->text(), "given");
     EXPECT_TRUE(BaseFile::writeStringAtomically(path("10:32/dive:2.uddf"), "new"));
-    EXPECT_EQ(tree(), "10:32/ 10:32/dive:1.uddf 10:32/dive\uF03A2.uddf ");
+    EXPECT_EQ(tree(), "10:32/ 10:32/dive:1.uddf 10:32/dive:2.uddf ");
     EXPECT_EQ(BaseFile::readStringAtPath(path("10:32/dive:2.uddf"))->text(), "new");
     EXPECT_EQ(BaseFile::fileSizeAtPath(path("10:32/dive:2.uddf")), 3);
     EXPECT_EQ(BaseFile::fileSizeAtPath(path("10:32/dive:3.uddf")), -1);
+}
+
+TEST_F(BaseFileTest, whatIsStoredInTheEarlierFormGetsItsNameWhenItIsWritten) {
+    for (const char* name : {"2024-05-01 10:30.jpg", "what?", "end.", "end ", "con", "aux.json"}) {
+        SCOPED_TRACE(name);
+        const std::string earlier(BaseFile::genericFileNameToOS(BaseString::stringWithBytes(name))->text());
+        write(earlier, "old");
+        EXPECT_EQ(BaseFile::readStringAtPath(path(name))->text(), "old");
+        EXPECT_EQ(tree(), earlier + " ");
+        EXPECT_TRUE(BaseFile::writeStringAtomically(path(name), "new"));
+        EXPECT_EQ(tree(), std::string(name) + " ");
+        EXPECT_EQ(read(name), "new");
+        write(earlier, "old");
+        EXPECT_TRUE(BaseFile::deleteFile(path(name)));
+        EXPECT_EQ(tree(), "");
+    }
+    // A host that misses its folder makes it, and starts the engine there.
+    write("My\uF03A log/log.sqlite", "dives");
+    std::filesystem::create_directory(folder_ / "My: log");
+    EXPECT_TRUE(BaseFile::createDirectoryAtPath(path("My: log/photos"), true));
+    EXPECT_EQ(tree(), "My: log/ My: log/log.sqlite My: log/photos/ ");
+}
+
+TEST_F(BaseFileTest, findsFilesWhoseNamesAreNoUTF8) {
+    write("S\xFC"
+          "d/M\xFCller.json",
+          "x");
+    const NN<BaseString> folder = path("S\uFFFDd");
+    const NN<BaseStringArray> names = BaseFile::listFilesWithExtension(folder, "json"_S);
+    EXPECT_EQ(BaseStringArray::objectAtIndex(names, 0)->text(), "M\uFFFDller.json");
+    const NN<BaseString> file = folder->stringByAppendingPathComponent("M\uFFFDller.json");
+    EXPECT_EQ(BaseFile::readStringAtPath(file)->text(), "x");
+    EXPECT_TRUE(BaseFile::deleteFile(file, BaseFile::DeleteEmptyParents));
+    EXPECT_FALSE(std::filesystem::exists(folder_));
+}
+
+TEST_F(BaseFileTest, removesWhatPowerCutsLeft) {
+    struct Door final : Platform::Files {
+        Platform::FileStatus status(const char* path) override {
+            Platform::FileStatus status = Files::status(path);
+            if (std::string_view(path).find("old") != std::string_view::npos)
+                status.creationTime -= 2 * 86400;
+            return status;
+        }
+    } door;
+    Platform::useFiles(&door);
+    const std::string suffix = "." + Platform::uniqueIdentifier() + ".tmp";
+    for (const std::string& name : {"old" + suffix, "young" + suffix, std::string("old.notes.tmp")})
+        write(name, "x");
+    EXPECT_TRUE(BaseFile::writeStringAtomically(path("plan"), "x"));
+    EXPECT_EQ(tree(), "old.notes.tmp plan young" + suffix + " ");
+    Platform::useFiles(nullptr);
 }

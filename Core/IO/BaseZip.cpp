@@ -43,7 +43,7 @@ BaseZip::BaseZip(const NN<BaseString>& path, unsigned level, Existing existing) 
     zlib_filefunc64_def functions = archiveFiles(hasFailed_);
     const int mode = existing == Existing::Append && BaseFile::existsAtPath(path) ? APPEND_STATUS_ADDINZIP
                                                                                   : APPEND_STATUS_CREATE;
-    archive_ = zipOpen2_64(BaseFile::osPath(path)->bytes(), mode, nullptr, &functions);
+    archive_ = zipOpen2_64(BaseFile::osPathToWrite(path)->bytes(), mode, nullptr, &functions);
 }
 
 bool BaseZip::addFileAtPath(const NN<BaseString>& path, const PN<BaseString>& folder) {

@@ -1,6 +1,7 @@
 #include "Core/IO/FileNames.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Platform/TextEncoding.h"
 
 #include <algorithm>
 #include <mutex>
@@ -21,19 +22,21 @@ NN<BaseString> safeFileName(const NN<BaseString>& text) {
         },
         '-');
     constexpr size_t longest = 240; // bytes; file systems take 255
-    if (name.size() > longest) {
-        size_t end = longest;
-        while (end > 0 && (name[end] & 0xC0) == 0x80) // within a character
-            --end;
-        name.resize(end);
-    }
-    return BaseString::stringWithText(name);
+    return shortenedText(BaseString::stringWithText(name), longest);
+}
+
+NN<BaseString> shortenedText(const NN<BaseString>& text, size_t byteCount) {
+    const std::string_view bytes = text->text();
+    size_t end = std::min(bytes.size(), byteCount);
+    while (end > 0 && end < bytes.size() && (bytes[end] & 0xC0) == 0x80) // within a character
+        --end;
+    return text->substring(0, static_cast<int64_t>(end));
 }
 
 bool isSafeFileName(std::string_view name) {
     constexpr size_t longest = 255;
     return !name.empty() && name.size() <= longest && name[0] != '.' &&
-           name.find_first_of("/\\:") == std::string_view::npos &&
+           name.find_first_of("/\\:") == std::string_view::npos && Platform::isUTF8(name) &&
            std::ranges::none_of(name,
                                 [](char character) { return static_cast<unsigned char>(character) < 0x20; });
 }

@@ -5,12 +5,14 @@
 // Names of files that come from people and from other devices.
 
 // A file name made of any text: separators, control characters and what some systems forbid become '-', and
-// it has at most 240 bytes, so that an extension finds room. The file may be stored under another form of the
-// name (BaseFile::osPath).
+// it has at most 240 bytes, so that an extension finds room.
 NN<BaseString> safeFileName(const NN<BaseString>& text);
 
-// Whether a name from outside, joined to a folder, is that of a file in this folder: 1 to 255 bytes without
-// separators, colons and control characters, and not hidden.
+// The text, or as many of its characters as have room in that many bytes.
+NN<BaseString> shortenedText(const NN<BaseString>& text, size_t byteCount);
+
+// Whether a name from outside, joined to a folder, is that of a file in this folder: 1 to 255 bytes of UTF-8
+// without separators, colons and control characters, and not hidden.
 bool isSafeFileName(std::string_view name);
 
 // Finds a free name in the folder (BaseFile::uniqueFilePath) and has the function write the file. No other

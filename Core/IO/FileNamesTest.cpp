@@ -17,6 +17,7 @@ TEST_F(FileNamesTest, makesAndRecognisesSafeNames) {
         {"../outside", "..-outside", false},
         {"a\\b", "a-b", false},
         {"a\nb", "a-b", false},
+        {"M\xFCller", "M\xFCller", false},
         {std::string("a\0b", 3), "a-b", false},
         {"what?", "what-", true},
         {".hidden", ".hidden", false},
@@ -30,7 +31,6 @@ TEST_F(FileNamesTest, makesAndRecognisesSafeNames) {
     }
 }
 
-// The answered path is where the file is, also when the system stores it under another name.
 TEST_F(FileNamesTest, writesUnderAFreeNameThatTheHostFinds) {
     const auto writeOne = [this](const char* name) {
         BaseAutoreleasePool pool;

@@ -45,9 +45,12 @@ PN<SQLWrapper> SQLWrapper::open(const PN<BaseString>& path, SQLMode mode, Schema
         return nullptr;
     Condition condition = database->examine(check);
     if (create && isWritable &&
-        (condition == Condition::Empty || (condition == Condition::Unsuitable && database->makeEmpty())) &&
-        database->passes(*create))
-        condition = database->examine(check);
+        (condition == Condition::Empty || (condition == Condition::Unsuitable && database->makeEmpty()))) {
+        // When it fails, another program may have been faster.
+        const bool isCreated = database->passes(*create);
+        if (isCreated || check)
+            condition = database->examine(check);
+    }
     return condition == Condition::Usable ? database : nullptr;
 }
 

@@ -30,6 +30,11 @@ TEST_F(SQLWrapperOpeningTest, createsWhatIsNewAndChecksWhatIsThere) {
     EXPECT_TRUE(SQLWrapper::open(":memory:"_S, 0, create, check));
     EXPECT_EQ(std::exchange(steps, ""), "create check ");
     EXPECT_EQ(tree(), "log.sqlite new.sqlite ");
+    const auto createTooLate = [&](const NN<SQLWrapper>& database) {
+        OtherProgram(path("shared.sqlite")).run("CREATE TABLE dives(site)");
+        return createSchema(database);
+    };
+    EXPECT_TRUE(SQLWrapper::open(path("shared.sqlite"), 0, createTooLate, check));
 
     EXPECT_FALSE(SQLWrapper::open(nullptr, 0, create));
     EXPECT_FALSE(SQLWrapper::open(path("empty.sqlite"), 0)); // nobody gives it a table

@@ -10,7 +10,6 @@ constexpr int64_t currentVersion = 1; // a logbook of another one is begun anew
 
 // The columns are the keys under which dives and their samples are stored. Gradient factors are fractions.
 constexpr char creation[] =
-    "BEGIN;"
     "CREATE TABLE metadata(creation_time REAL_s, version INTEGER);"
     "CREATE TABLE dives(id INTEGER PRIMARY KEY, start REAL_s, max_depth REAL_m, duration REAL_s, water TEXT, "
     "altitude REAL_m, pressure REAL, gf_low INTEGER, gf_hi INTEGER, CNS_start REAL, CNS_end REAL, "
@@ -18,13 +17,16 @@ constexpr char creation[] =
     "CREATE TABLE samples(id INTEGER PRIMARY KEY, dive_id INTEGER, timestamp REAL_s, depth REAL_m, "
     "temperature REAL, gas TEXT, mode TEXT, setpoint REAL);"
     "CREATE INDEX dives_idx ON dives(start);"
-    "CREATE INDEX samples_idx ON samples(dive_id);"
-    "COMMIT;";
+    "CREATE INDEX samples_idx ON samples(dive_id);";
 
 bool createSchema(const NN<SQLWrapper>& database) {
-    return SQLWrapper::executeQuery(database, BaseString::stringWithLiteral(creation)) &&
-           SQLWrapper::executeQuery(database, "INSERT INTO metadata VALUES(?,?)"_S, BaseDate::getTimestamp(),
-                                    currentVersion);
+    SQLTransaction change(database, "CreateLogbook");
+    if (SQLWrapper::executeQuery(database, BaseString::stringWithLiteral(creation)) &&
+        SQLWrapper::executeQuery(database, "INSERT INTO metadata VALUES(?,?)"_S, BaseDate::getTimestamp(),
+                                 currentVersion))
+        return change.commit();
+    change.rollback();
+    return false;
 }
 
 bool checkSchema(const NN<SQLWrapper>& database) {

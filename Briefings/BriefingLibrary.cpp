@@ -154,9 +154,10 @@ PN<DiveBriefing> BriefingLibrary::readBriefing(const PN<BaseString>& id) const {
     return id ? DiveBriefing::withRecord(readRecord({BriefingRecordKind::Briefing, id.nonNull()})) : nullptr;
 }
 
-NN<BaseDictionary> BriefingLibrary::readCentre() const {
-    const PN<BaseDictionary> centre = readRecord({BriefingRecordKind::Centre, "centre"_S});
-    return centre ? centre.nonNull() : NN<BaseDictionary>(makeObject<BaseDictionary>());
+PN<BaseDictionary> BriefingLibrary::readCentre() const {
+    const RecordKey key{BriefingRecordKind::Centre, "centre"_S};
+    return BaseFile::isMissingAtPath(pathOf(key)) ? PN<BaseDictionary>(makeObject<BaseDictionary>())
+                                                  : readRecord(key);
 }
 
 NN<BaseArray> BriefingLibrary::listSites() const {
@@ -394,7 +395,7 @@ bool BriefingLibrary::deleteRecord(const RecordKey& key) {
 
 bool BriefingLibrary::removeRecord(const RecordKey& key) const {
     if (key.kind == BriefingRecordKind::Centre)
-        return BaseFile::deleteFile(pathOf(key), BaseFile::MissingIsDeleted);
+        return BaseFile::deleteFile(pathOf(key), BaseFile::MissingIsDeleted | BaseFile::DeleteForGood);
     const NN<BaseString> folder = directoryOf(key);
     const NN<BaseString> hidden = folder->stringByDeletingLastPathComponent()->stringByAppendingPathComponent(
         BaseString::stringWithFormat(".%S%s", key.id, deletedSuffix));

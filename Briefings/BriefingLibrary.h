@@ -29,7 +29,7 @@ public:
     // Reading. Null for what isn't there, is damaged or has another identifier than its folder.
     PN<SiteBriefing> readSite(const PN<BaseString>& id) const;
     PN<DiveBriefing> readBriefing(const PN<BaseString>& id) const;
-    NN<BaseDictionary> readCentre() const; // empty when there is none
+    PN<BaseDictionary> readCentre() const; // empty when there is none
     // SiteBriefing::summary of each site, by name; then what is left of deleted sites goes, and pictures that
     // were added a day ago for a site that was never saved.
     NN<BaseArray> listSites() const;

@@ -273,8 +273,11 @@ bool BriefingLibrary::SitesImport::store(const NN<SiteBriefing>& site, Outcome o
 
 NN<BaseString> BriefingLibrary::SitesImport::uniqueSiteName(const NN<BaseString>& name) {
     NN<BaseString> candidate = name;
-    for (unsigned number = 2; !names_.emplace(candidate->lowercaseString()->text()).second; ++number)
-        candidate = BaseString::stringWithFormat("%S (%u)", name, number);
+    for (unsigned number = 2; !names_.emplace(candidate->lowercaseString()->text()).second; ++number) {
+        const NN<BaseString> suffix = BaseString::stringWithFormat(" (%u)", number);
+        candidate = shortenedText(name, SiteBriefing::longestName - suffix->text().size())
+                        ->stringByAppendingString(suffix);
+    }
     return candidate;
 }
 

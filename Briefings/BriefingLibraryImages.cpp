@@ -31,7 +31,7 @@ PN<BaseBuffer> encode(const NN<BaseImage>& image, bool isPNG) {
         const PN<BaseBuffer> data = BaseImage::encodePNG(image);
         return data && data->length() <= maximumBytes ? data : nullptr;
     }
-    const PN<BaseImage> opaque = BaseImage::withoutAlpha(image);
+    const PN<BaseImage> opaque = BaseImage::withoutAlpha(image, BaseColor::whiteColor());
     for (int quality = 90; quality > 0; quality -= 10) {
         const PN<BaseBuffer> data = BaseImage::encodeJPEG(opaque, quality);
         if (!data || data->length() <= maximumBytes)

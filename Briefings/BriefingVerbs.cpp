@@ -196,7 +196,10 @@ void DiveBriefingsTarget::addBriefingVerbs() {
 void DiveBriefingsTarget::addCentreVerbs() {
     BriefingLibrary& library = *library_;
     addAPI("get_centre"_S, [&library](ApiHandlerContext& context) {
-        context.answer->setObjectForKey(library.readCentre(), "centre");
+        if (const PN<BaseDictionary> centre = library.readCentre())
+            context.answer->setObjectForKey(centre, "centre");
+        else
+            context.rejectParameters(); // the host's empty form would replace what can't be read
     });
     addAPI("save_centre"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseDictionary> centre = BaseDictionary::dictionaryForKey(context.parameters, "centre");

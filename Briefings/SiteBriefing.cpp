@@ -17,7 +17,7 @@ void validateName(const RecordCheck& site) {
     const PN<BaseString> name = site.string("name");
     if (!name || name->stringByTrimmingWhitespace()->text().empty())
         site.add("name", RecordError::missing);
-    else if (name->text().size() > 200)
+    else if (name->text().size() > SiteBriefing::longestName)
         site.add("name", RecordError::tooLong);
 }
 

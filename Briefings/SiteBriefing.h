@@ -11,6 +11,8 @@
 // (BriefingVocabulary.h). `validate` knows every key and its limits.
 class SiteBriefing final : public BaseObject {
 public:
+    static constexpr size_t longestName = 200; // bytes
+
     // A new site, made now.
     explicit SiteBriefing(const NN<BaseString>& name);
     // With a copy of the dictionary; null when that is no site with an identifier.

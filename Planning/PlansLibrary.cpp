@@ -31,11 +31,6 @@ NN<BaseString> jsonText(const NN<BaseDictionary>& dictionary) {
     return BaseObject::toStringWithFormat(dictionary, TextFormat::JSON);
 }
 
-bool isUsablePlanIdentifier(const PN<BaseString>& identifier) {
-    return identifier && isSafeFileName(identifier->text()) &&
-           safeFileName(identifier.nonNull())->text() == identifier->text();
-}
-
 PlansLibrary::Parameters parametersOf(const PN<BaseDictionary>& plan) {
     return {BaseDictionary::dictionaryForKey(plan, "computation_parameters"),
             BaseDictionary::dictionaryForKey(plan, "dive_parameters")};
@@ -85,6 +80,11 @@ bool isValidPlan(const PlansLibrary::Parameters& parameters) {
 
 // Plans
 
+bool PlansLibrary::isUsableIdentifier(const PN<BaseString>& identifier) {
+    return identifier && isSafeFileName(identifier->text()) &&
+           safeFileName(identifier.nonNull())->text() == identifier->text();
+}
+
 bool PlansLibrary::isPlan(const PN<BaseDictionary>& plan) {
     const PN<BaseString> format = BaseDictionary::stringForKey(plan, "format");
     return format && format->text() == "diveplan" && BaseDictionary::stringForKey(plan, "id") &&
@@ -92,7 +92,7 @@ bool PlansLibrary::isPlan(const PN<BaseDictionary>& plan) {
 }
 
 bool PlansLibrary::isValidPlanRecord(const NN<BaseDictionary>& plan) {
-    return isPlan(plan) && isUsablePlanIdentifier(BaseDictionary::stringForKey(plan, "id")) &&
+    return isPlan(plan) && isUsableIdentifier(BaseDictionary::stringForKey(plan, "id")) &&
            isValidPlan(parametersOf(plan));
 }
 
@@ -123,7 +123,7 @@ bool PlansLibrary::writePlanFile(const NN<BaseDictionary>& plan) const {
 }
 
 PN<BaseDictionary> PlansLibrary::loadPlan(const PN<BaseString>& identifier) const {
-    return isUsablePlanIdentifier(identifier) ? readPlanFile(pathForPlan(identifier.nonNull())) : nullptr;
+    return isUsableIdentifier(identifier) ? readPlanFile(pathForPlan(identifier.nonNull())) : nullptr;
 }
 
 // The list
@@ -251,7 +251,7 @@ bool PlansLibrary::deletePlan(const PN<BaseString>& identifier) {
     const Lock lock(mutex_);
     const PN<BaseDictionary> plan = loadPlan(identifier);
     const std::optional<SyncState> state = readState();
-    if (!state || !isUsablePlanIdentifier(identifier) ||
+    if (!state || !isUsableIdentifier(identifier) ||
         !BaseFile::isFileAtPath(pathForPlan(identifier.nonNull())))
         return false;
     // The deletion is recorded before the file goes: else the other devices would bring the plan back.
@@ -261,11 +261,13 @@ bool PlansLibrary::deletePlan(const PN<BaseString>& identifier) {
     state->deleted()->setObjectForKey(std::max(BaseDate::getTimestamp(), modifiedOf(plan)), identifier);
     if (!state->write())
         return false;
-    if (BaseFile::deleteFile(pathForPlan(identifier.nonNull())))
+    if (BaseFile::deleteFile(pathForPlan(identifier.nonNull()), BaseFile::DeleteForGood))
         return true;
-    state->pushed()->setDoubleForKey(pushed, identifier);
-    state->deleted()->removeObjectForKey(identifier);
-    std::ignore = state->write(); // pendingChanges leaves out deletions of plans that are there
+    if (BaseFile::isFileAtPath(pathForPlan(identifier.nonNull()))) {
+        state->pushed()->setDoubleForKey(pushed, identifier);
+        state->deleted()->removeObjectForKey(identifier);
+        std::ignore = state->write(); // pendingChanges leaves out deletions of plans that are there
+    }
     return false;
 }
 

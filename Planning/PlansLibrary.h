@@ -53,6 +53,7 @@ public:
     Merge applyRemoteChanges(const NN<BaseDictionary>& changes) override;
 
 private:
+    static bool isUsableIdentifier(const PN<BaseString>& identifier);
     static bool isPlan(const PN<BaseDictionary>& plan);
     static bool isValidPlanRecord(const NN<BaseDictionary>& plan);      // also with readable parameters
     static PN<BaseDictionary> readPlanFile(const NN<BaseString>& path); // null when it is no plan

@@ -1,5 +1,4 @@
 #include "Core/IO/BaseFile.h"
-#include "Core/IO/FileNames.h"
 #include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
 #include "Planning/PlansLibrary.h"
@@ -59,8 +58,7 @@ SyncMerge::Stored PlansLibrary::storedVersion(const NN<BaseString>& identifier) 
     if (const PN<BaseDictionary> plan = loadPlan(identifier))
         return SyncMerge::Version{plan, modifiedOf(plan)};
     const NN<BaseString> path = pathForPlan(identifier);
-    if (!isSafeFileName(identifier->text()) || BaseFile::isMissingAtPath(path) ||
-        BaseFile::readContentsAtPath(path))
+    if (BaseFile::isMissingAtPath(path) || BaseFile::readContentsAtPath(path))
         return SyncMerge::Version();
     DebugManager::log(LogLevel::Error, "The dive plan %S can't be read", identifier);
     return std::nullopt;
@@ -94,14 +92,14 @@ PlansLibrary::Merge PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& c
     for (const auto& deletion : BaseDictionary::dictionariesForKey(changes, "deleted")) {
         const BaseAutoreleasePool pool;
         const PN<BaseString> received = BaseDictionary::stringForKey(deletion, "id");
-        if (!received)
+        if (!isUsableIdentifier(received))
             continue;
         const NN<BaseString> identifier = received.nonNull();
         merge.mergeDeletion(*state, identifier, BaseDictionary::doubleForKey(deletion, "deleted"),
                             storedVersion(identifier), [&] {
-                                return logUnless(BaseFile::deleteFile(pathForPlan(identifier)),
-                                                 "The dive plan %S deleted by the sync cannot be removed",
-                                                 identifier);
+                                return logUnless(
+                                    BaseFile::deleteFile(pathForPlan(identifier), BaseFile::DeleteForGood),
+                                    "The dive plan %S deleted by the sync cannot be removed", identifier);
                             });
     }
     if (!state->write())

@@ -97,7 +97,17 @@ TEST_F(PlansLibraryTest, exportedPlansCanBeImported) {
 
 TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
     enum Local { absent, pushed, unpushed, deleted };
-    enum Remote { older, equal, newer, deletion, earlierDeletion, deletionInMilliseconds, restored };
+    enum Remote {
+        older,
+        equal,
+        sameTimeBefore, // another plan with the same time; the texts are compared
+        sameTimeBehind,
+        newer,
+        deletion,
+        earlierDeletion,
+        deletionInMilliseconds,
+        restored,
+    };
     const struct {
         Local local;
         Remote remote;
@@ -118,6 +128,11 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
         {deleted, older, "", false, false},
         {deleted, newer, "changed", false, true},
         {deleted, deletion, "", false, false},
+        // All devices have to choose the same one.
+        {pushed, sameTimeBefore, "", true, true},
+        {unpushed, sameTimeBefore, "push_again", true, true},
+        {pushed, sameTimeBehind, "changed", false, true},
+        {unpushed, sameTimeBehind, "changed", false, true},
         // Stores keep their marks of deletion when a plan comes back.
         {absent, restored, "changed", false, true},
         {pushed, earlierDeletion, "push_again", true, true},
@@ -140,8 +155,10 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
             BaseFile::deleteFile(folder->stringByAppendingPathComponent(
                 BaseString::stringWithFormat("%S.diveplan", identifier)));
 
-        const double remoteTime = remote == older ? time - 100 : remote == equal ? time : time + 100;
+        const double remoteTime = remote == older ? time - 100 : remote < newer ? time : time + 100;
         plan->setObjectForKey(remoteTime, "modified");
+        if (remote == sameTimeBefore || remote == sameTimeBehind)
+            plan->setObjectForKey(remote == sameTimeBefore ? "Cave"_S : "Wreck"_S, "name");
         const double deletionTime = remote == deletion                 ? time + 1
                                     : remote == deletionInMilliseconds ? 1000 * time
                                                                        : time - 1;
@@ -161,6 +178,12 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
         expectPending(isPending ? std::vector{std::string(identifier->text())} : std::vector<std::string>());
         library.deletePlan(identifier);
     }
+    // A mark of deletion that no plan can have must not keep the others from being merged.
+    for (const std::string& identifier : {std::string(250, 'a'), std::string("a*"), std::string("../a")})
+        EXPECT_TRUE(
+            library
+                .applyRemoteChanges(parsed(R"({"deleted": [{"id": ")" + identifier + R"(", "deleted": 5}]})"))
+                .answer);
     // Identifiers become file names.
     const PN<BaseDictionary> plan = library.loadPlan(save("Reef"));
     plan->setObjectForKey("../outside"_S, "id");
@@ -190,6 +213,24 @@ TEST_F(PlansLibraryTest, changesAreLaterThanWhatTheyChange) {
     const double received = modified(library.loadPlan(identifier));
     library.renamePlan(identifier, "Cave"_S, nullptr);
     EXPECT_GT(modified(library.loadPlan(identifier)), received);
+}
+
+TEST_F(PlansLibraryTest, aDeletedPlanStaysDeletedAfterAPowerCut) {
+    const NN<BaseString> plan = save("Reef");
+    const FailingFiles files(1000);
+    EXPECT_TRUE(library.deletePlan(plan));
+    EXPECT_THAT(files.steps(), EndsWith("remove syncEntry "));
+}
+
+// As an earlier version took them from a file.
+TEST_F(PlansLibraryTest, aPlanWhoseIdentifierIsNoUTF8CanBeDeleted) {
+    save("Reef");
+    BaseFile::writeStringAtomically(
+        folder->stringByAppendingPathComponent("M\xFCller.diveplan"),
+        "{\"format\": \"diveplan\", \"id\": \"M\xFCller\", \"name\": \"M\xFCller\"}");
+    EXPECT_EQ(BaseArray::count(library.scanPlanFiles()), 2u);
+    EXPECT_TRUE(library.deletePlan("M\uFFFDller"_S));
+    EXPECT_EQ(BaseArray::count(library.scanPlanFiles()), 1u);
 }
 
 TEST_F(PlansLibraryTest, aStateThatCannotBeReadIsNotReplaced) {

@@ -1,5 +1,7 @@
 #include "Core/IO/HeadlessInterface/SyncMerge.h"
 
+#include "Core/Utility/TextFormat.h"
+
 namespace {
 constexpr double latestTime = 1e11; // s since 1970; some hosts count milliseconds
 } // namespace
@@ -8,8 +10,14 @@ SyncMerge::Outcome SyncMerge::compare(const SyncState& state, const NN<BaseStrin
                                       const Version& received, const Version& stored) const {
     if (!stored.record)
         return state.deletionTime(key) >= received.modified ? Outcome::DeletionStays : Outcome::Take;
-    if (stored.modified == received.modified)
-        return Outcome::SameVersion;
+    if (stored.modified == received.modified) {
+        // Clocks that were wrong give two changes the same time. All devices have to choose the same one.
+        const auto textOf = [](const Version& version) {
+            return BaseObject::toStringWithFormat(version.record, TextFormat::storedJSON);
+        };
+        const auto order = textOf(received)->text() <=> textOf(stored)->text();
+        return order == 0 ? Outcome::SameVersion : order > 0 ? Outcome::Take : Outcome::StoredStays;
+    }
     const bool givesWay = rule_ == SyncRule::StoreCounts && state.isPushed(key, stored.modified);
     return stored.modified > received.modified && !givesWay ? Outcome::StoredStays : Outcome::Take;
 }

@@ -194,7 +194,7 @@ void SketchScene::loadSeabed() {
     seabed = seabed.coarsened(seabed.strideFor(cellsPerSide));
     if (options_.kind != SketchViewKind::Profile && options_.theme != SketchTheme::Chart &&
         dictionaryBool(sketch(), "auto_bottom", true)) {
-        const auto variation = static_cast<uint32_t>(BaseDictionary::intForKey(sketch_, "bottom_seed"));
+        const auto variation = static_cast<uint32_t>(BaseDictionary::int64ForKey(sketch_, "bottom_seed"));
         seabed.fillNature(variation * 2654435761U ^ options_.seed, isTemperate(sketch()));
     }
 }

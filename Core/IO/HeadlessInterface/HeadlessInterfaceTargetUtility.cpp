@@ -24,7 +24,8 @@ void getInteger(ApiHandlerContext& context) {
 void setInteger(ApiHandlerContext& context) {
     if (const PN<BaseString> key = parameter(context, "key"))
         ConfigurationManager::sharedInstance()->setValue(
-            key, BaseDictionary::intForKey(context.parameters, "value"));
+            key,
+            static_cast<int32_t>(BaseDictionary::int64ForKey(context.parameters, "value"))); // a colour, too
 }
 
 void getBool(ApiHandlerContext& context) {

@@ -20,7 +20,8 @@ public:
     // another thread runs a step, so that no two blocks ever run at once.
     //
     // A block may call the host, which runs the loop while it shows a dialog. Such an inner step goes on
-    // where the outer one is, so that nothing waits for the dialog's end or is overtaken.
+    // where the outer one is, so that nothing waits for the dialog's end or is overtaken. A hundred steps
+    // deep it does nothing.
     void runOnce();
 
     // The pool that lives on the host's main thread from its start to the end of the process.

@@ -1,7 +1,9 @@
 #include "DiveComputers/Older/Computer.h"
 
 #include "Core/IO/BaseFile.h"
+#include "Core/IO/StoragePaths.h"
 #include "Core/Utility/JSONTest.h"
+#include "DiveComputers/DiveComputerTarget.h"
 #include "Platform/UniqueIdentifier.h"
 
 #include <gtest/gtest.h>
@@ -151,6 +153,17 @@ TEST_F(ComputerTest, showsStopsAndDangers) {
     computer->setSettings(parsed(R"({"dive_mode": "Open_Circuit_Tec"})"));
     read(*computer, time, 75); // 1.8 bar of oxygen
     EXPECT_EQ(ppO2Color(), 2);
+}
+
+TEST_F(ComputerTest, theHostHearsOfSettingsThatAreNotStored) {
+    BaseFile::createDirectoryAtPath(folder_);
+    std::ofstream(path("full")->bytes()) << "a file";
+    StoragePaths::setPathForKey(path("full"), "sp_path_key_private"_S);
+    const auto target = makeObject<DiveComputerTarget>();
+    target->registerAPIs();
+    auto status = HeadlessInterfaceStatus::None;
+    target->callAPI("setSettings"_S, parsed(R"({"GF_low": 0.3})"), status);
+    EXPECT_EQ(status, HeadlessInterfaceStatus::ExceptionWhenComputingValue);
 }
 
 TEST_F(ComputerTest, conservatismMakesTheStopsLonger) {

@@ -534,6 +534,14 @@ TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
     for (const auto& [when, change, mayRestart] : rows)
         for (const bool restarts : {false, mayRestart})
             EXPECT_NEAR(timeToSurface(when, change, restarts), expected, 2 * minute) << change << restarts;
+
+    Host atOnceDeep; // whose log says nothing about the way down
+    atOnceDeep.sample(0, 35);
+    atOnceDeep.goTo(35, 5 * minute);
+    atOnceDeep.clockChange = -hour;
+    atOnceDeep.restart();
+    atOnceDeep.goTo(35, 20 * minute);
+    EXPECT_GT(atOnceDeep.read("tts"), 20 * minute);
 }
 
 TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {

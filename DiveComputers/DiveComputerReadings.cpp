@@ -69,6 +69,8 @@ bool DiveComputerCore::isInLog(double time, double depth) const {
         samples =
             BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(pendingDive_, "dive"), "samples");
     }
+    if (time < start) // where he was at the surface
+        return !(depth >= LiveSetup::diveDepth);
     for (const auto& sample : BaseArray::items<BaseDictionary>(samples)) {
         const double logged = BaseDictionary::numberForKey(sample, "depth", 0);
         if (start + BaseDictionary::numberForKey(sample, "t", 0) > time) {

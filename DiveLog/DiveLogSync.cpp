@@ -21,6 +21,11 @@ void require(bool succeeds) {
         ApiHandlerContext::throwExceptionWithReason("The dive log cannot be read or written");
 }
 
+// A power cut can leave an empty file of a photo that the host has just written.
+bool hasPhoto(const NN<BaseString>& path) {
+    return BaseFile::isFileAtPath(path) && BaseFile::fileSizeAtPath(path) > 0;
+}
+
 // What a form stores for a field that the diver hasn't filled in.
 bool isEmpty(const PN<BaseObject>& value) {
     const PN<BaseString> text = asBaseString(value);
@@ -104,7 +109,7 @@ PN<BaseDictionary> DiveLogSync::pendingChanges(int32_t limit) const {
                 return;
             }
             const NN<BaseString> path = directory->stringByAppendingPathComponent(file);
-            if (offered.size() < most && BaseFile::isFileAtPath(path) && offered.emplace(file->text()).second)
+            if (offered.size() < most && hasPhoto(path) && offered.emplace(file->text()).second)
                 photos->addObject(BaseDictionary::dictionaryWithKeysAndValues(
                     {{"file", file}, {"entry", uuid}, {"path", path}}));
         });
@@ -209,13 +214,13 @@ private:
 void DiveLogSync::RemoteChanges::receivePhoto(const NN<BaseDictionary>& photo) {
     const PN<BaseString> file = BaseDictionary::stringForKey(photo, "file");
     const PN<BaseString> path = BaseDictionary::stringForKey(photo, "path");
-    if (!DiveLogDatabase::isValidPhotoFileName(file) || !BaseFile::isFileAtPath(path)) {
+    if (!DiveLogDatabase::isValidPhotoFileName(file) || !path || !hasPhoto(path.nonNull())) {
         DebugManager::log(LogLevel::Warning, "A photo received by the sync is not usable: %S",
                           BaseObject::toStringWithFormat(photo, TextFormat::hostJSON));
         return;
     }
     const NN<BaseString> destination = photosDirectory_->stringByAppendingPathComponent(file);
-    if (!BaseFile::existsAtPath(destination)) {
+    if (!hasPhoto(destination)) {
         const PN<BaseFile> source = BaseFile::openAtPath(path, BaseFile::OpenRead);
         if (!source || !source->copyToPath(destination)) {
             DebugManager::log(LogLevel::Error, "The photo %S received by the sync cannot be copied", file);
@@ -495,7 +500,7 @@ NN<BaseArray> DiveLogSync::RemoteChanges::changedDives() const {
 NN<BaseDictionary> DiveLogSync::RemoteChanges::answer() const {
     const auto missingPhotos = makeObject<BaseArray>();
     for (const std::string& file : neededFiles_)
-        if (!BaseFile::existsAtPath(photosDirectory_->stringByAppendingPathComponent(file)))
+        if (!hasPhoto(photosDirectory_->stringByAppendingPathComponent(file)))
             missingPhotos->addObject(BaseString::stringWithText(file));
     return BaseDictionary::dictionaryWithKeysAndValues({
         {"changed", changed_},

@@ -56,6 +56,7 @@ protected:
 TEST_F(DiveLogSyncTest, offersWhatTheStoreDoesNotHave) {
     write("photos/p.jpg", "x");
     write("photos/q.jpg", "x");
+    write("photos/none.jpg", ""); // as a power cut leaves it
     save("a",
          R"("modified": 5, "photos": [{"uuid": "p", "file": "p.jpg"}, {"uuid": "n", "file": "none.jpg"}])");
     save(
@@ -295,6 +296,7 @@ TEST_F(DiveLogSyncTest, whatIsOfferedCanBePushed) {
 
 TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
     write("received", "x");
+    write("photos/p.jpg", "");
     const std::string photo = R"({"photos": [{"file": "p.jpg", "path": ")" + (folder_ / "received").string() +
                               R"("},
             {"file": "../p", "path": ")" +
@@ -307,6 +309,7 @@ TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
         R"({"changed":[],"deleted":[],"missing_photos":[],"photos":["p.jpg"],"push_again":[]})";
     EXPECT_EQ(apply(photo), stored);
     EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg received ");
+    EXPECT_EQ(read("photos/p.jpg"), "x");
     EXPECT_EQ(pending(), ""); // it is not to be deleted for all
     EXPECT_EQ(apply(dive),
               R"({"changed":["a"],"deleted":[],"missing_photos":["q.jpg"],"photos":[],"push_again":[]})");

@@ -176,6 +176,15 @@ TEST_F(BriefingLibraryTest, takesPicturesByTheirContents) {
     EXPECT_FALSE(library.siteImagesDirectory("../x"_S));
 }
 
+TEST_F(BriefingLibraryTest, aCentreThatCannotBeReadIsNotEmpty) {
+    EXPECT_EQ(json(library.readCentre()), "{}");
+    BaseFile::createDirectoryAtPath(device.folder, true);
+    BaseFile::writeStringAtomically(device.folder->stringByAppendingPathComponent("centre.json"), "{damaged");
+    EXPECT_FALSE(library.readCentre());
+    EXPECT_TRUE(library.saveCentre(parsed(R"({"briefer": "Ada"})"), makeObject<BaseDictionary>()));
+    EXPECT_EQ(BaseDictionary::stringForKey(library.readCentre(), "briefer")->text(), "Ada");
+}
+
 TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
     const NN<BaseString> picture = device.addPicture("reef", 20);
     device.save("reef", R"(, "photos": [{"file": ")" + std::string(picture->text()) + R"("}])");
@@ -195,6 +204,16 @@ TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
     const PN<BaseString> copied =
         BaseDictionary::stringsForKey(other.library->importSites(file.nonNull()), "copied").at(0);
     EXPECT_EQ(other.library->readSite(copied)->name()->text(), "Site reef (2)");
+
+    const std::string longName(SiteBriefing::longestName, 'x');
+    device.save("reef", R"(, "name": ")" + longName + "\"");
+    other.save("reef", R"(, "name": ")" + longName + "\"");
+    other.save("reef", R"(, "name": ")" + longName + "\"");
+    const PN<BaseString> longCopy =
+        BaseDictionary::stringsForKey(
+            other.library->importSites(library.exportSites(list({"reef"}), nullptr).nonNull()), "copied")
+            .at(0);
+    EXPECT_EQ(BaseDictionary::count(other.library->readSite(longCopy)->validate()), 0u);
 
     // A site that was deleted here comes back for the other devices, too.
     other.library->deleteSite("wreck"_S);
@@ -301,6 +320,25 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
     EXPECT_LT(device.modified("d"), later);
 }
 
+TEST_F(BriefingLibraryTest, transparencyBecomesWhiteInAJPEG) {
+    const PN<BaseImage> image = BaseImage::create(16, 16, 4);
+    for (uint32_t y = 0; y < 16; ++y)
+        for (uint32_t x = 0; x < 16; ++x)
+            image->row(y)[4 * x] = 255; // red, with an opacity of 0
+    const NN<BaseString> picture = device.folder->stringByAppendingPathComponent("picture.png");
+    BaseFile::createDirectoryAtPath(device.folder, true);
+    BaseFile::writeBufferAtomically(picture, BaseImage::encodePNG(image));
+    library.applyRemoteChanges(parsed(
+        R"({"records": [{"kind": "site", "id": "a", "images": [{"name": "p.jpg", "path": ")" +
+        std::string(picture->text()) +
+        R"("}], "record": {"format": "divesite", "id": "a", "name": "A", "modified": 1000, "photos": [{"file": "p.jpg"}]}}]})"));
+    const PN<BaseImage> taken = BaseImage::decodeFromBuffer(BaseFile::readContentsAtPath(
+        library.siteImagesDirectory("a"_S)->stringByAppendingPathComponent("p.jpg")));
+    ASSERT_TRUE(taken);
+    for (int channel = 0; channel < 3; ++channel)
+        EXPECT_GT(taken->row(8)[channel], 250);
+}
+
 TEST_F(BriefingLibraryTest, replacesNoSiteThatCannotBeReadNow) {
     const LogCapture log;
     device.save("a");
@@ -356,7 +394,7 @@ TEST(BriefingLibraryDevices, endWithTheSameSites) {
         double clock = 1.8e9;
         unsigned edits = 0;
         const auto use = [&](unsigned index) -> const Device& {
-            clock += 1 + random() % 50;
+            clock += random() % 3; // two devices may change a site at the same time
             BaseDate::setSimulatedTime(clock + (index == 0 ? -5000.0 : index == 1 ? 0.0 : 700.0));
             return devices[index];
         };
@@ -383,7 +421,6 @@ TEST(BriefingLibraryDevices, endWithTheSameSites) {
             case 0:
             case 1: {
                 const double before = device.modified(id);
-                // No two edits get the same time, for which each device keeps its own.
                 device.save(id, R"(, "edit": )" + std::to_string(++edits));
                 EXPECT_FALSE(device.modified(id) <= before);
                 break;

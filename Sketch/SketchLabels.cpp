@@ -57,6 +57,11 @@ double letterCount(std::string_view text) {
     return count;
 }
 
+CanvasBox textBox(const SketchPrimitive& text) {
+    const auto [halfWidth, halfHeight] = halfSizeOf(text);
+    return boxAround(text.x, text.y, halfWidth, halfHeight);
+}
+
 std::string SketchScene::itemKindLabel(std::string_view kind) const {
     const NN<BaseString> key = kindKey("BRIEFING_KIND_", kind);
     const PN<BaseDictionary> strings = BaseDictionary::dictionaryForKey(renderOptions(), "strings");

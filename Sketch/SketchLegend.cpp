@@ -31,8 +31,11 @@ struct Legend {
     double width() const { return std::ceil(count() / rowsPerColumn) * columnWidth; }
     double height() const { return std::min(count(), rowsPerColumn) * rowHeight; }
     double count() const { return static_cast<double>(entries.size()); }
+    CanvasBox box() const { return {left - 6, top - 5, left + width() + 1, top + height() + 3}; }
 
     std::vector<LegendEntry> entries;
+    double left = 0; // of the first entry
+    double top = 0;
     double rowHeight;
     double columnWidth = 0;
     double rowsPerColumn = 1; // a whole number
@@ -42,6 +45,79 @@ CanvasPath boxPath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
 
+// What the drawing shows in a part of the canvas besides the ground.
+class Sights {
+public:
+    // Of a symbol, a photo or a piece of a route. Objects and names can lose a part.
+    static constexpr double important = 1;
+
+    Sights(const SketchScene& scene, const CanvasBox& part) : part_(part) {
+        for (const CanvasBox& box : scene.reservedBoxes())
+            add({.box = box, .weight = important});
+        for (const SketchPrimitive& shape : scene.linesAndMarks())
+            if (shape.shape == SketchShape::Text)
+                add({.box = textBox(shape), .weight = 0.01});
+            else if (shape.shape == SketchShape::Polyline)
+                for (size_t i = 0; i + 3 < shape.paths[0].size(); i += 2)
+                    addLine(&shape.paths[0][i]);
+        for (const SketchObject& object : scene.content().objects) {
+            const double reach = std::max(object.length, object.width) / 2 * scene.camera().scale;
+            for (const double height : {0.0, object.height}) {
+                const ScreenPoint point =
+                    scene.projectPoint({object.point.x, object.point.y, height - object.depth});
+                add({.box = {point.x - reach, point.y - reach, point.x + reach, point.y + reach},
+                     .weight = 0.1});
+            }
+        }
+    }
+
+    // How much of it a box would hide; from the limit on it doesn't matter.
+    double weightUnder(const CanvasBox& box, double limit) const {
+        double weight = 0;
+        for (const Sight& sight : sights_)
+            if (sight.box.overlaps(box) && (!sight.isLine || sight.crosses(box))) {
+                weight += sight.weight;
+                if (weight >= limit)
+                    break;
+            }
+        return weight;
+    }
+
+private:
+    struct Sight {
+        // For a line whose box overlaps the other one: whether its corners lie on both sides.
+        bool crosses(const CanvasBox& other) const {
+            const auto sideOf = [&](double x, double y) {
+                return (to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x);
+            };
+            const auto [least, greatest] =
+                std::minmax({sideOf(other.left, other.top), sideOf(other.right, other.top),
+                             sideOf(other.left, other.bottom), sideOf(other.right, other.bottom)});
+            return least <= 0 && greatest >= 0;
+        }
+
+        CanvasBox box{};
+        double weight = 0;
+        bool isLine = false;
+        PlanPoint from{0, 0}; // of a line, on the canvas
+        PlanPoint to{0, 0};
+    };
+
+    void addLine(const double* ends) {
+        Sight line{.weight = important, .isLine = true, .from = {ends[0], ends[1]}, .to = {ends[2], ends[3]}};
+        line.box.include(ends[0], ends[1]);
+        line.box.include(ends[2], ends[3]);
+        add(line);
+    }
+    void add(const Sight& sight) {
+        if (sight.box.overlaps(part_))
+            sights_.push_back(sight);
+    }
+
+    const CanvasBox& part_;
+    std::vector<Sight> sights_;
+};
+
 class Decorations {
 public:
     explicit Decorations(SketchScene& scene)
@@ -49,11 +125,11 @@ public:
           textSize_(scene.options().textSize), smallSize_(0.85 * scene.options().textSize) {}
 
     void render() {
-        renderLegend();
         renderScaleBar();
         renderNorthArrow();
         if (scene_.options().isIso() && dictionaryBool(scene_.view(), "depth_ruler", true))
             renderDepthRuler();
+        renderLegend(); // where the others leave room
     }
 
     struct Division {
@@ -65,7 +141,7 @@ public:
     Division divideCanvas() const {
         const double width = scene_.options().width, height = scene_.options().height;
         const auto divide = [&](LegendPlace place) {
-            const Legend legend = layOut(place);
+            const Legend legend = layOut(place, LegendDetail::Full);
             const double right = margin + legend.width(), bottom = margin + legend.height();
             const double arrow = margin + 3 * textSize_; // the north arrow stands in the other corner
             return Division{{0, 0, right, bottom},
@@ -85,7 +161,10 @@ public:
 private:
     // The legend
 
-    std::vector<LegendEntry> entries() const {
+    enum class LegendPlace : uint8_t { Side, Top };
+    enum class LegendDetail : uint8_t { Full, SomeDepths };
+
+    std::vector<LegendEntry> entries(LegendDetail detail) const {
         std::vector<LegendEntry> entries = content_.hasSeabed() ? reliefEntries() : bandEntries();
         for (const SketchArea& area : content_.natureAreas)
             if (!area.kind.empty() && area.kind != "water")
@@ -96,8 +175,7 @@ private:
         std::stable_sort(entries.begin(), entries.end(),
                          [](const LegendEntry& a, const LegendEntry& b) { return a.key < b.key; });
 
-        const bool isCompact = std::min(viewport_.width(), viewport_.height()) < smallViewport &&
-                               !dictionaryBool(scene_.renderOptions(), "full_legend", false);
+        const bool isCompact = detail == LegendDetail::SomeDepths || isSmall();
         // A small picture in space has no room to spare, and its ruler tells the depths.
         if (isCompact && scene_.options().isIso() && scene_.options().isOnPaper)
             return {};
@@ -108,6 +186,11 @@ private:
         if (!isCompact)
             addSymbolsAndRoute(entries);
         return entries;
+    }
+
+    bool mustBeFull() const { return dictionaryBool(scene_.renderOptions(), "full_legend", false); }
+    bool isSmall() const {
+        return std::min(viewport_.width(), viewport_.height()) < smallViewport && !mustBeFull();
     }
 
     std::vector<LegendEntry> reliefEntries() const {
@@ -182,10 +265,11 @@ private:
                 {localizedOrFallback("BRIEFING_ROUTE"_S, "Route"), SketchColors::route, routeKey});
     }
 
-    enum class LegendPlace : uint8_t { Side, Top };
-
-    Legend layOut(LegendPlace place) const {
-        Legend legend{.entries = entries(), .rowHeight = 1.7 * smallSize_};
+    Legend layOut(LegendPlace place, LegendDetail detail) const {
+        Legend legend{.entries = entries(detail),
+                      .left = viewport_.left + margin,
+                      .top = viewport_.top + margin,
+                      .rowHeight = 1.7 * smallSize_};
         for (const LegendEntry& entry : legend.entries)
             legend.columnWidth = std::max(legend.columnWidth, 0.55 * smallSize_ * letterCount(entry.label));
         legend.columnWidth += 1.5 * smallSize_ + swatchWidth();
@@ -200,17 +284,52 @@ private:
     }
     double swatchWidth() const { return 1.6 * smallSize_; }
 
+    // On the map it stands in a corner, or else at a border, where it hides the least. If symbols or routes
+    // are everywhere, a smaller one has to do.
+    Legend placeLegend() const {
+        const CanvasBox& room = scene_.options().mapRoom;
+        if (room.top > 0 || room.left > 0) // beside the map
+            return layOut(room.top > 0 ? LegendPlace::Top : LegendPlace::Side, LegendDetail::Full);
+
+        const Sights sights(scene_, viewport_);
+        Legend best;
+        double least = INFINITY;
+        for (const LegendDetail detail : {LegendDetail::Full, LegendDetail::SomeDepths}) {
+            if (detail == LegendDetail::SomeDepths && (least < Sights::important || mustBeFull()))
+                break;
+            for (const LegendPlace place : {LegendPlace::Side, LegendPlace::Top}) {
+                Legend legend = layOut(place, detail);
+                const double roomToRight = viewport_.right - margin - legend.left - legend.width();
+                const double roomBelow = viewport_.bottom - margin - legend.top - legend.height();
+                const PlanPoint corner{legend.left, legend.top};
+                for (const int steps : {1, 4})
+                    for (int column = 0; column <= steps; ++column)
+                        for (int row = 0; row <= steps; ++row) {
+                            if (column % steps != 0 && row % steps != 0)
+                                continue;
+                            legend.left = corner.x + std::max(roomToRight, 0.0) * column / steps;
+                            legend.top = corner.y + std::max(roomBelow, 0.0) * row / steps;
+                            if (const double weight = sights.weightUnder(legend.box(), least);
+                                weight < least) {
+                                least = weight;
+                                best = legend;
+                            }
+                        }
+            }
+        }
+        return best;
+    }
+
     void renderLegend() {
-        const Legend legend = layOut(scene_.options().mapRoom.top > 0 ? LegendPlace::Top : LegendPlace::Side);
+        const Legend legend = placeLegend();
         if (legend.entries.empty())
             return;
-        const double left = viewport_.left + margin, top = viewport_.top + margin;
-        SketchPrimitive& box =
-            scene_.addPrimitive(makePolygonPrimitive({boxPath(left - 6, top - 5, left + legend.width() + 1,
-                                                              top + legend.height() + 3)},
-                                                     SketchColors::white),
-                                decorations);
-        scene_.reserveBox({left - 6, top - 5, left + legend.width() + 1, top + legend.height() + 3});
+        const CanvasBox outline = legend.box();
+        SketchPrimitive& box = scene_.addPrimitive(
+            makePolygonPrimitive({boxPath(outline.left, outline.top, outline.right, outline.bottom)},
+                                 SketchColors::white),
+            decorations);
+        scene_.reserveBox(outline);
         box.opacity = 0.9;
         box.stroke = SketchColors::frame;
         box.strokeWidth = 0.6;
@@ -218,7 +337,8 @@ private:
         for (size_t i = 0; i < legend.entries.size(); ++i) {
             const double column = std::floor(static_cast<double>(i) / legend.rowsPerColumn);
             const double row = static_cast<double>(i) - column * legend.rowsPerColumn;
-            const double x = left + column * legend.columnWidth, y = top + row * legend.rowHeight;
+            const double x = legend.left + column * legend.columnWidth,
+                         y = legend.top + row * legend.rowHeight;
             const double middle = y + 0.38 * legend.rowHeight;
             renderSwatch(legend.entries[i], x, y, middle, swatchWidth(), legend.rowHeight);
             addText(x + swatchWidth() + 0.5 * smallSize_, middle, legend.entries[i].label, smallSize_)
@@ -262,6 +382,7 @@ private:
             half.stroke = SketchColors::ink;
             half.strokeWidth = 0.8;
         }
+        scene_.reserveBox({left, bottom - height - 1.3 * smallSize_, left + width + 2 * smallSize_, bottom});
         const double y = bottom - height - 0.7 * smallSize_;
         addText(left, y, "0", smallSize_).halo = SketchColors::white;
         addText(left + width, y, scene_.distanceLabelText(length), smallSize_).halo = SketchColors::white;
@@ -272,6 +393,8 @@ private:
                                                   content_.isGeoreferenced ? -content_.bearing : 0);
         const double x = viewport_.right - margin - 1.2 * textSize_;
         const double y = viewport_.top + margin + 2.2 * textSize_;
+        const double reach = 1.2 * textSize_;
+        scene_.reserveBox({x - reach, y - reach, x + reach, y + reach});
         for (SketchPrimitive& shape : drawSketchSymbol({.kind = "current",
                                       .x = x,
                                       .y = y,
@@ -285,6 +408,7 @@ private:
                                          y - 1.9 * textSize_ * std::cos(radians(angle)), "N", textSize_);
         north.isBold = true;
         north.halo = SketchColors::white;
+        scene_.reserveBox(textBox(north));
     }
 
     // Along the corner of the frame that lies farthest to the right.

@@ -1,5 +1,4 @@
-#include "Core/Utility/JSONTest.h"
-#include "Sketch/SketchScene.h"
+#include "Sketch/SceneTest.h"
 
 #include <gtest/gtest.h>
 
@@ -51,14 +50,14 @@ TEST(SketchLegend, listsWhatTheMapShows) {
         std::string expected;
     } cases[] = {
         // A slate has no relief, so the bands are those of the areas; the last one is the bottom.
-        {depthAreas(4), "{}", 800, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
-        {depthAreas(4), "{}", 400, 800, "1 m|3 m|10 m|0|20 m|N|"},
-        {depthAreas(5), "{}", 400, 800, "1 m|3 m|5 m|10 m|0|20 m|N|"},
-        {depthAreas(4), R"({"full_legend": true})", 400, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
-        {depthAreas(4), R"({"units": "Imperial"})", 800, 800, "3 ft|7 ft|10 ft|13 ft|33 ft|0|66 ft|N|"},
+        {depthAreas(4), "{}", 800, 800, "0|20 m|N|1 m|2 m|3 m|4 m|10 m|"},
+        {depthAreas(4), "{}", 400, 800, "0|20 m|N|1 m|3 m|10 m|"},
+        {depthAreas(5), "{}", 400, 800, "0|20 m|N|1 m|3 m|5 m|10 m|"},
+        {depthAreas(4), R"({"full_legend": true})", 400, 800, "0|20 m|N|1 m|2 m|3 m|4 m|10 m|"},
+        {depthAreas(4), R"({"units": "Imperial"})", 800, 800, "0|66 ft|N|3 ft|7 ft|10 ft|13 ft|33 ft|"},
         {"{}", "{}", 800, 800, "0|20 m|N|"}, // one entry explains nothing
-        {symbols, "{}", 800, 800, labels + "|0|20 m|N|"},
-        {depthAreas(4), R"({"viewport": [0, 0, 800, 1e21]})", 800, 800, "1 m|2 m|3 m|4 m|10 m|0|20 m|N|"},
+        {symbols, "{}", 800, 800, "0|20 m|N|" + labels + "|"},
+        {depthAreas(4), R"({"viewport": [0, 0, 800, 1e21]})", 800, 800, "0|20 m|N|1 m|2 m|3 m|4 m|10 m|"},
     };
     for (const auto& [items, options, width, height, expected] : cases)
         EXPECT_EQ(legend(items, R"({"theme": "slate"})", options, width, height), expected)
@@ -70,6 +69,35 @@ TEST(SketchLegend, listsWhatTheMapShows) {
     // However shallow the site is, the ruler has an end.
     EXPECT_TRUE(
         renderSketchScene(parsed(R"({"bottom": 1e-300})"), parsed(R"({"kind": "iso"})"), 400, 400, nullptr));
+}
+
+// On a screen it stands where it hides no symbol and no route, and is smaller where they are everywhere.
+TEST(SketchLegend, hidesNothingThatDiversNeed) {
+    const auto hazard = [](int x, int y) {
+        return R"({"id": "x", "type": "symbol", "kind": "hazard", "point": [)" + std::to_string(x) + ", " +
+               std::to_string(y) + "]},";
+    };
+    std::string everywhere;
+    for (int x = 6; x < 100; x += 22)
+        for (int y = 6; y < 100; y += 22)
+            everywhere += hazard(x, y);
+    constexpr char route[] = R"({"id": "x", "type": "route", "points": [[5, 2], [5, 98], [60, 98]]},)";
+    for (const std::string& items :
+         {std::string(), hazard(5, 95), hazard(5, 95) + hazard(95, 5), route + hazard(95, 50), everywhere})
+        for (const char* kind : {"plan", "iso"}) {
+            SketchScene scene =
+                sceneOf(R"({"theme": "chart", "bottom": 10, "items": [)" + items + depthAreas(4) + "]}",
+                        std::string(R"({"kind": ")") + kind + R"("})", "{}", 900, 900);
+            scene.render();
+            CanvasBox legend;
+            for (const SketchPrimitive& shape : scene.primitives())
+                if (shape.opacity == 0.9)
+                    legend = canvasBox(shape);
+            EXPECT_GT(legend.height(), 20) << items << kind;
+            for (const SketchPrimitive& shape : shapesOf(scene, "x"))
+                EXPECT_FALSE(!shape.paths.empty() && canvasBox(shape).overlaps(legend)) << items << kind;
+            EXPECT_TRUE(!items.empty() || legend.left + legend.top == 6 + 7) << "the usual corner";
+        }
 }
 
 TEST(SketchLegend, hasRoomForWideCharacters) {

@@ -85,6 +85,7 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
 } // namespace
 
 void SketchScene::renderLines() {
+    firstLine_ = primitives_.size();
     const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
     for (const SketchLine& line : content_.lines) {
         if (line.type == SketchLineType::Wall)

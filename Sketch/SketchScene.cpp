@@ -179,12 +179,12 @@ NN<BaseDictionary> SketchScene::render() {
             makeRoomForLegend();
         setupCamera();
         renderPlanLayers();
+        if (options_.isIso())
+            renderWaterSurface();
         renderWalls();
         renderObjects();
         renderLines();
         renderPointItems();
-        if (options_.isIso())
-            renderWaterSurface();
         if (options_.hasDecorations)
             renderDecorations();
     }

@@ -5,6 +5,8 @@
 #include "Sketch/SketchItems.h"
 #include "Sketch/SolidPlaces.h"
 
+#include <span>
+
 enum class SketchViewKind : uint8_t { Plan, Profile, Iso }; // from above, in section, three-dimensional
 constexpr SmartEnumBase namesOf(SketchViewKind) {
     return "plan, profile, iso,U8";
@@ -199,7 +201,13 @@ public:
     void addUprightPlace(SolidPlace place) { uprightFaces_.places.push_back(std::move(place)); }
     void addPrimitives(std::vector<SketchPrimitive> primitives, const DrawKey& key);
     void addLabel(SketchLabel label);
-    void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); } // labels keep clear of it
+    // Labels keep clear of it, and so does the legend as far as it can.
+    void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); }
+    const std::vector<CanvasBox>& reservedBoxes() const { return occupiedBoxes_; }
+    // What lies over the ground, its walls and the objects.
+    std::span<const SketchPrimitive> linesAndMarks() const {
+        return std::span(primitives_).subspan(firstLine_);
+    }
 
     // The depth in metres for each pair x, y of plan coordinates.
     static NN<BaseArray> depthsAt(const NN<BaseDictionary>& sketch, const std::vector<double>& coordinates);
@@ -258,6 +266,7 @@ private:
     SolidPlaces objects_;      // set by renderObjects
 
     std::vector<SketchPrimitive> primitives_;
+    size_t firstLine_ = 0;              // of all lines but walls; set by renderLines
     std::vector<size_t> movableLabels_; // places in the list
     std::vector<size_t> droppableLabels_;
     std::vector<CanvasBox> occupiedBoxes_;
@@ -278,3 +287,4 @@ std::string localizedOrFallback(const NN<BaseString>& key, std::string_view fall
 std::string symbolLabel(std::string_view kind);
 // How wide a text is, in letters.
 double letterCount(std::string_view text);
+CanvasBox textBox(const SketchPrimitive& text); // around it, when its anchor is its middle

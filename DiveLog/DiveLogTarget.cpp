@@ -122,7 +122,10 @@ void saveEntry(const Log& log, ApiHandlerContext& context) {
         LogEntry::entryWithDictionary(BaseDictionary::dictionaryForKey(context.parameters, "dive"));
     if (!entry)
         return context.rejectParameters({"dive"});
+    constexpr double latestStart = 1e11; // s since 1970; some hosts count milliseconds
     const NN<BaseDictionary> messages = entry->validate();
+    if (entry->start() > latestStart)
+        messages->setObjectForKey("out_of_range"_S, "start");
     if (BaseDictionary::count(messages) == 0 && !storeChange(log, entry.nonNull()))
         messages->setObjectForKey("not_saved"_S, "uuid");
     if (BaseDictionary::count(messages))

@@ -144,12 +144,12 @@ bool DiveLogSync::didPush(const NN<BaseDictionary>& changes) {
             BaseObject::toStringWithFormat(version, TextFormat::storedJSON));
     }
     const double now = LogEntry::currentTime();
-    for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(changes, "deleted"))
+    for (const Owned<BaseString>& uuid : namesIn(changes, "deleted", "uuid"))
         succeeds &=
             SQLWrapper::executeQuery(database, "UPDATE tombstones SET pushed=? WHERE uuid=?"_S, now, uuid) &&
             SQLWrapper::executeQuery(database, "DELETE FROM tombstones WHERE pushed<?"_S,
                                      now - DiveLogDatabase::deletionLifetime);
-    for (const Owned<BaseString>& file : BaseDictionary::stringsForKey(changes, "photos"))
+    for (const Owned<BaseString>& file : namesIn(changes, "photos", "file"))
         succeeds &= SQLWrapper::executeQuery(database,
                                              "INSERT OR IGNORE INTO photo_uploads (file) VALUES(?)"_S, file);
     const auto deletedPhotos = makeObject<BaseStringArray>();

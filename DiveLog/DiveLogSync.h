@@ -29,7 +29,7 @@ public:
     // {"dives": whole dives up to the limit, oldest first, "deleted": [{"uuid", "deleted"}], "photos":
     // [{"file", "entry", "path"}] up to the limit, "deleted_photos": file names}.
     PN<BaseDictionary> pendingChanges(int32_t limit) const override;
-    // The same, with "deleted" and "photos" as mere texts.
+    // The same. "deleted" and "photos" may also be mere texts.
     bool didPush(const NN<BaseDictionary>& changes) override;
     // From {"dives", "deleted": [{"uuid", "deleted"}], "photos": [{"file", "path"}]} to the identifiers of
     // what was "changed", "deleted" and is to be "push_again", the "photos" that are stored now and the

@@ -289,7 +289,11 @@ TEST_F(DiveLogSyncTest, photosOfADeletedDiveStayForAQuarter) {
 TEST_F(DiveLogSyncTest, whatIsOfferedCanBePushed) {
     apply(R"({"dives": [{"uuid": "a", "start": 1}, {"uuid": "b", "start": 1, "modified": "5"}]})");
     sync_.resetSync();
-    EXPECT_EQ(pending(), "a b ");
+    write("photos/p.jpg", "x");
+    save("c", R"("photos": [{"uuid": "p", "file": "p.jpg"}])");
+    save("d", "");
+    log_->deleteEntry("d"_S);
+    EXPECT_EQ(pending(), "a b c -d +p.jpg ");
     sync_.didPush(sync_.pendingChanges(10).nonNull());
     EXPECT_EQ(pending(), "");
 }

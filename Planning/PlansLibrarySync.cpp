@@ -45,7 +45,7 @@ bool PlansLibrary::didPush(const NN<BaseDictionary>& changes) {
     for (const auto& plan : BaseDictionary::dictionariesForKey(changes, "plans"))
         if (const PN<BaseString> identifier = BaseDictionary::stringForKey(plan, "id"))
             state->pushed()->setObjectForKey(modifiedOf(plan), identifier);
-    for (const auto& identifier : BaseDictionary::stringsForKey(changes, "deleted"))
+    for (const auto& identifier : namesIn(changes, "deleted", "id"))
         if (const double time = BaseDictionary::doubleForKey(state->deleted(), identifier); !std::isnan(time))
             state->notePushedDeletion(identifier, time);
     return state->write();

@@ -328,6 +328,9 @@ TEST_F(PlansLibraryTest, threadsLoseNoDeletion) {
     for (const auto& plan : plans)
         library.deletePlan(plan);
     synchronizing.join();
-    EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(library.pendingChanges(100), "deleted")), 20u);
+    const PN<BaseDictionary> pending = library.pendingChanges(100);
+    EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(pending, "deleted")), 20u);
+    EXPECT_TRUE(library.didPush(pending.nonNull()));
+    EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(library.pendingChanges(100), "deleted")), 0u);
     EXPECT_EQ(library.syncValue("cursor"_S).value()->text(), "19");
 }

@@ -4,6 +4,15 @@
 
 #include <algorithm>
 
+std::vector<Owned<BaseString>> SyncLibrary::namesIn(const NN<BaseDictionary>& changes, KeyRef list,
+                                                    KeyRef key) {
+    std::vector<Owned<BaseString>> names = BaseDictionary::stringsForKey(changes, list);
+    for (const auto& entry : BaseDictionary::dictionariesForKey(changes, list))
+        if (const PN<BaseString> name = BaseDictionary::stringForKey(entry, key))
+            names.emplace_back(name);
+    return names;
+}
+
 void HeadlessInterfaceTarget::addSyncAPIs(SyncLibrary& library, void (*notifyDidChange)()) {
     addAPI("sync_pending_changes"_S, [&library](ApiHandlerContext& context) {
         const int32_t limit = BaseDictionary::intForKey(context.parameters, "limit", 100);

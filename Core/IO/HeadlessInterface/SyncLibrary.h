@@ -30,4 +30,8 @@ public:
 
 protected:
     ~SyncLibrary() = default;
+
+    // What a list of pushed changes names: texts, or the dictionaries that pendingChanges has answered, which
+    // hold the name under `key`.
+    static std::vector<Owned<BaseString>> namesIn(const NN<BaseDictionary>& changes, KeyRef list, KeyRef key);
 };

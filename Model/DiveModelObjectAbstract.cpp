@@ -1,5 +1,6 @@
 #include "Model/DiveModelObjectAbstract.h"
 
+#include "Core/Utility/DebugManager.h"
 #include "Model/UnreadableValues.h"
 
 #include <algorithm>
@@ -84,6 +85,10 @@ PN<BaseString> DiveModelObjectAbstract::nameFromDictionary(const Dictionary& dic
     if (!name)
         UnreadableValues::add(dictionary, key, defaultNumber);
     return name;
+}
+
+void DiveModelObjectAbstract::logUnknownName(KeyRef key) {
+    DebugManager::log(LogLevel::Warning, "%@ holds an unknown name and counts as its default", key.object());
 }
 
 // Physical values

@@ -67,11 +67,13 @@ public:
     static void writeVolumeFlow(double litresPerSecond, const Dictionary& dictionary, KeyRef key);
     static void writeMetabolicRate(double litresPerSecond, const Dictionary& dictionary, KeyRef key);
 
-    // Enumerations by name; an unknown name gives the default.
+    // Enumerations by name; an unknown name gives the default, and the log tells its key.
     template <NamedEnumeration Enumeration>
     static Enumeration readEnumValue(const Dictionary& dictionary, KeyRef key, Enumeration defaultValue) {
-        return valueNamed(nameFromDictionary(dictionary, key, static_cast<double>(defaultValue)),
-                          defaultValue);
+        const PN<BaseString> name = nameFromDictionary(dictionary, key, static_cast<double>(defaultValue));
+        if (name && !namesOf(defaultValue).findValueForName(name))
+            logUnknownName(key);
+        return valueNamed(name, defaultValue);
     }
     template <NamedEnumeration Enumeration>
     static void writeEnumValue(Enumeration value, const Dictionary& dictionary, KeyRef key) {
@@ -95,6 +97,8 @@ public:
     static void setValidationError(const Dictionary& errors, const NN<BaseString>& text, KeyRef key);
 
 private:
+    static void logUnknownName(KeyRef key);
+
     std::vector<DiveIssue> issues_;
     UnitsMode unitsMode_ = UnitsMode::Metric;
 };

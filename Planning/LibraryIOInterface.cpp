@@ -142,6 +142,17 @@ void logUnknownKeys(const PN<BaseDictionary>& sent, const ComputationParameters&
     known->setObjectForKey(true, "Following_dives"); // stored only when there are any
     logUnknownKeys(sent, known);
 }
+
+// It is fine where one looks for the longest duration, but in a plan such a level lasts no time at all.
+void logLevelsWithoutDuration(const PN<BaseDictionary>& dive) {
+    for (const auto& item : BaseArray::items(BaseDictionary::arrayForKey(dive, "Instructions"))) {
+        const PN<BaseDictionary> instruction = asBaseDictionary(item);
+        const PN<BaseString> type = BaseDictionary::stringForKey(instruction, "Instruction_type");
+        if (valueNamed(type, InstructionType::Level) == InstructionType::Level &&
+            !BaseDictionary::objectForKey(instruction, "Duration"))
+            DebugManager::log(LogLevel::Warning, "A level without \"Duration\" lasts 0 minutes");
+    }
+}
 } // namespace
 
 bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef diveKey) {
@@ -207,6 +218,7 @@ bool LibraryIOInterface::printResults(const Parameters& parameters, const NN<Bas
 PN<BaseDictionary> LibraryIOInterface::divePlan(const Parameters& parameters) {
     if (!readPlanParameters(parameters))
         return nullptr;
+    logLevelsWithoutDuration(BaseDictionary::dictionaryForKey(parameters, "Diveplan_parameters"));
     const NN<BaseDictionary> results =
         makeObject<DivePlanGenerator>(computation_, dive_)->getResultDictionary();
     if (!printResults<DiveplanToPDF>(parameters, results))

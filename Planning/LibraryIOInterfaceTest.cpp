@@ -1,11 +1,13 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseDictionary.h"
 #include "Core/Utility/JSONTest.h"
+#include "Core/Utility/TestSupport.h"
 #include "Host/Halcyra.h"
 
 #include <gmock/gmock.h>
 
 using testing::HasSubstr;
+using testing::Not;
 
 namespace {
 struct Answer {
@@ -117,6 +119,18 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         EXPECT_THAT(answer.text,
                     HasSubstr(std::string(R"("Parameters" : { ")") + row.key + R"(" : "Invalid object" })"));
     }
+}
+
+// Both are allowed, and both give a harmless plan for a dive that isn't.
+TEST(LibraryIOInterfaceTest, logsWhatMakesAnotherDive) {
+    const LogCapture log;
+    const char* deep =
+        R"({"Dive_mode": "CCR", "Instructions": [{"Depth": {"type": "distance", "value": 40}}]})";
+    EXPECT_EQ(ask(planRequest("max_bottom_time", deep).c_str()).code, 0u);
+    EXPECT_THAT(log.text(), HasSubstr(R"("Dive_mode" holds an unknown name and counts as its default)"));
+    EXPECT_THAT(log.text(), Not(HasSubstr("Duration")));
+    EXPECT_EQ(ask(planRequest("dive_plan", deep).c_str()).code, 0u);
+    EXPECT_THAT(log.text(), HasSubstr(R"(A level without "Duration" lasts 0 minutes)"));
 }
 
 TEST(LibraryIOInterfaceTest, fillsTheHostsBuffer) {

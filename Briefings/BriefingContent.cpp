@@ -91,13 +91,18 @@ NN<BaseDictionary> DiveBriefingToPDF::sketchContent(bool isMain) const {
     if (isMain)
         return content;
 
-    // From another side: as the site wants it in three dimensions, else in section.
+    // From another side: as the site wants it in three dimensions, else the depths along its first route.
     const auto views = BaseDictionary::dictionariesForKey(sketch, "views");
     const auto iso =
         std::ranges::find_if(views, [](const auto& view) { return textOf(view, "kind") == "iso"; });
-    content->setObjectForKey(
-        iso != views.end() ? *iso : BaseDictionary::dictionaryWithKeysAndValues({{"kind", "profile"_S}}),
-        "view");
+    const auto section = BaseDictionary::dictionaryWithKeysAndValues({{"kind", "profile"_S}});
+    const auto items = BaseDictionary::dictionariesForKey(sketch, "items");
+    const auto route = std::ranges::find_if(items, [](const auto& item) {
+        return textOf(item, "type") == "route" && !textOf(item, "id").empty();
+    });
+    if (route != items.end())
+        section->setObjectForKey(argument(textOf(*route, "id")), "route");
+    content->setObjectForKey(iso != views.end() ? *iso : section, "view");
     return content;
 }
 

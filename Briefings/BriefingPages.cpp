@@ -120,9 +120,16 @@ std::vector<std::string> DiveBriefingToPDF::slatePlan() const {
     std::vector<std::string> lines;
     for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes")) {
         const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
-        lines.push_back(name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name);
-        if (!direction.empty())
-            lines.push_back(direction);
+        std::string line = name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name, figures;
+        if (const PN<BaseNumber> depth = numberUnder(route, "max_depth"))
+            figures = units_.length(BaseObject::doubleValue(depth));
+        if (const PN<BaseNumber> duration = numberUnder(route, "duration"))
+            append(figures, Units::duration(BaseObject::doubleValue(duration)), "\u00A0·\u00A0"); // one line
+        append(line, figures);
+        lines.push_back(line);
+        line = direction.empty() ? titleOf("route_directions", route, "direction_code") : direction;
+        if (!line.empty())
+            lines.push_back(line);
     }
     for (const auto& signal : BaseDictionary::stringsForKey(siteRecord_, "signals"))
         lines.push_back("• " + vocabularyTitle("hand_signals", signal->text()));

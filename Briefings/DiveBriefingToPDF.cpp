@@ -54,13 +54,32 @@ void breakLongRows(const PN<BaseDictionary>& table, KeyRef rowsKey) {
     }
 }
 
-void keepNumbersWhole(const PN<BaseDictionary>& figuresTable) {
-    const PN<BaseDictionary> sections = BaseDictionary::dictionaryForKey(figuresTable, "sections");
-    for (const auto& row : BaseArray::items(BaseDictionary::arrayForKey(sections, "figures")))
-        for (const Owned<BaseDictionary>& figure : BaseArray::dictionaries(asBaseArray(row)))
-            figure->setObjectForKey(BaseString::stringWithText(BriefingTexts::withWholeNumbers(
-                                        BaseDictionary::stringForKey(figure, "value")->text())),
-                                    "value");
+// In the cells of a table, which are texts or have them as their values.
+void keepNumbersWhole(const PN<BaseArray>& rows) {
+    const auto whole = [](const NN<BaseString>& text) {
+        return BaseString::stringWithText(BriefingTexts::withWholeNumbers(text->text()));
+    };
+    for (const auto& row : BaseArray::items(rows)) {
+        const PN<BaseArray> cells = asBaseArray(row);
+        for (uint32_t i = 0; i < BaseArray::count(cells); ++i) {
+            const PN<BaseObject> cell = BaseArray::objectAtIndex(cells, i);
+            if (const PN<BaseString> text = asBaseString(cell))
+                cells->setObjectAtIndex(i, whole(text.nonNull()));
+            else if (const PN<BaseString> value =
+                         BaseDictionary::stringForKey(asBaseDictionary(cell), "value"))
+                asBaseDictionary(cell)->setObjectForKey(whole(value.nonNull()), "value");
+        }
+    }
+}
+
+// A layout may have another first page for a site without a map, so that no room stays empty.
+void leaveOutMap(const PN<BaseDictionary>& layout) {
+    const NN<BaseString> page = "first-without-map"_S;
+    const auto sections = BaseDictionary::dictionaryForKey(layout, "doc-sections"),
+               pages = BaseDictionary::dictionaryForKey(layout, "page-templates");
+    const PN<BaseDictionary> main = BaseDictionary::dictionaryForKey(sections, "main");
+    if (main && BaseDictionary::objectForKey(pages, page))
+        main->setObjectForKey(page, "page-template-first");
 }
 } // namespace
 
@@ -84,9 +103,17 @@ PN<BaseString> DiveBriefingToPDF::renderPDF(const NN<BaseString>& templatePath,
             "background-image");
 
     const NN<BaseDictionary> content = makeContent();
-    keepNumbersWhole(BaseDictionary::dictionaryForKey(content, "key-figures"));
-    breakLongRows(BaseDictionary::dictionaryForKey(content, "sections-table"), "item");
+    const PN<BaseDictionary> figures = BaseDictionary::dictionaryForKey(
+                                 BaseDictionary::dictionaryForKey(content, "key-figures"), "sections"),
+                             texts = BaseDictionary::dictionaryForKey(content, "sections-table");
+    keepNumbersWhole(BaseDictionary::arrayForKey(figures, "figures"));
+    for (const auto& section : BaseDictionary::dictionariesForKey(texts, "sections"))
+        for (const KeyRef rows : {KeyRef("item"), KeyRef("text")})
+            keepNumbersWhole(BaseDictionary::arrayForKey(section, rows));
+    breakLongRows(texts, "item");
     breakLongRows(BaseDictionary::dictionaryForKey(content, "photos-table"), "caption");
+    if (!BaseDictionary::objectForKey(content, "e-sketch-main"))
+        leaveOutMap(BaseDictionary::dictionaryForKey(layout, "layout"));
     const auto renderer = makeObject<BaseDocumentRendererPDF>();
     renderer->decodeFromDictionary(layout);
     // Pages of their own, which vanish when there is nothing to show.

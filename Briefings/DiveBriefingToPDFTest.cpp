@@ -95,26 +95,32 @@ TEST(DiveBriefingToPDF, putsWhatADiverNeedsFirstOnTheSlate) {
             pages.push_back(page);
         return pages;
     };
-    // Three ways with their directions, all signals, and five numbers: the rest is on the next page.
+    // Under a map three ways with their directions, all signals, and five numbers: the rest is on the next
+    // page.
     std::string record =
-        R"({"emergency": {"vhf_channel": "16", "oxygen_location": "Under the seat", "phones": [)";
+        R"({"sketches": [{"frame": {"width": 50, "height": 40}}], "emergency": {"vhf_channel": "16", "oxygen_location": "Under the seat", "phones": [)";
     for (int i = 1; i <= 5; ++i)
         record += std::string(i > 1 ? "," : "") +
                   R"({"label": "The rescue station of harbour", "number": "+20 12 )" + std::to_string(i) +
                   R"( 34"})";
     record +=
-        R"(]}, "routes": [{"name": "N", "direction": "Along the wall"}, {"direction": "To the wreck"}, {"name": "S"}], "signals": [)";
+        R"(]}, "routes": [{"name": "N", "direction": "Along the wall", "max_depth": 18, "duration": 2700}, {"direction": "To the wreck"}, {"name": "S"}], "signals": [)";
     for (const BriefingVocabularyEntry& signal : findVocabulary("hand_signals")->entries)
         record += "\"" + std::string(signal.code) + "\",";
     record.back() = ']';
     const std::vector<std::string> pages = pagesOf(record + "}");
     ASSERT_GT(pages.size(), 2u);
-    EXPECT_THAT(pages[0],
-                AllOf(HasSubstr("O2: Under the seat"), HasSubstr("VHF 16"), HasSubstr("Along the wall")));
+    EXPECT_THAT(pages[0], AllOf(HasSubstr("O2: Under the seat"), HasSubstr("VHF 16"),
+                                HasSubstr("N · 18 m · 45 min"), HasSubstr("Along the wall")));
     for (int i = 1; i <= 5; ++i)
         EXPECT_THAT(pages[0] + pages[1], HasSubstr("+20 12 " + std::to_string(i) + " 34"));
     for (const BriefingVocabularyEntry& signal : findVocabulary("hand_signals")->entries)
         EXPECT_THAT(pages[0] + pages[1], HasSubstr("• " + std::string(signal.title)));
+
+    // Without one there is room for all of it.
+    record.replace(record.find("sketches"), 8, "none");
+    EXPECT_THAT(pagesOf(record + "}")[0],
+                AllOf(HasSubstr("+20 12 5 34"), HasSubstr("Show me your pressure")));
 
     // Also a site of which nothing is known has a front page.
     EXPECT_THAT(pagesOf("{}"), ElementsAre(HasSubstr("Reef"), HasSubstr("After the dive")));

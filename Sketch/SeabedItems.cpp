@@ -80,6 +80,10 @@ double deepestOf(const std::vector<Owned<BaseDictionary>>& items) {
     return std::isfinite(deepest) ? deepest : 10;
 }
 
+bool isLandWithoutDepth(const PN<BaseDictionary>& area) {
+    return std::isnan(number(area, "depth")) && TextView(text(area, "kind")) == landKind;
+}
+
 // Paints the areas from the last one to the first: where several lie, the topmost with a depth gives the
 // depth.
 class AreaPainter {
@@ -88,7 +92,7 @@ public:
         : grid_(grid), hasDepth_(grid.cellCount()), hasNature_(grid.cellCount()) {}
 
     void paintBelow(const PN<BaseDictionary>& area) {
-        const double depth = number(area, "depth");
+        const double depth = isLandWithoutDepth(area) ? usualDepthOfLand : number(area, "depth");
         const SeabedNature nature = seabedNatureFromName(text(area, "kind")).value_or(SeabedNature::None);
         const PlanPoints outline = planPoints(parseSketchPoints(area, "points"));
         if (outline.size() < 3 || (std::isnan(depth) && nature == SeabedNature::None))
@@ -114,11 +118,11 @@ private:
     std::vector<bool> hasNature_;
 };
 
-// Those to which an area gives its depth; none for one without a depth.
+// Those to which an area gives its depth; none for one without.
 template <class Visit>
 void forEachCellOfArea(const SeabedGrid& grid, const PN<BaseDictionary>& area, Visit visit) {
     const PlanPoints outline = planPoints(parseSketchPoints(area, "points"));
-    if (outline.size() < 3 || std::isnan(number(area, "depth")))
+    if (outline.size() < 3 || (std::isnan(number(area, "depth")) && !isLandWithoutDepth(area)))
         return;
     for (const CellRange cells : grid.cellsOf(outline))
         for (uint32_t index = cells.begin; index < cells.end; ++index)
@@ -304,7 +308,11 @@ void SeabedGrid::applySketchItems(const PN<BaseDictionary>& sketch) {
     for (const Owned<BaseDictionary>& item : itemsOf(sketch)) {
         const TextView type = text(item, "type");
         if (type == "area") {
-            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, number(item, "depth")); });
+            const double depth = number(item, "depth");
+            forEachCellOfArea(*this, item, [&](size_t index) {
+                setDepth(index,
+                         std::isnan(depth) ? std::min<double>(depths[index], usualDepthOfLand) : depth);
+            });
         } else if (type == "wall") {
             const double reach = wallReachInCells * cell;
             applyWall(*this, wallPoints(item), std::max(number(item, "width", reach), reach));

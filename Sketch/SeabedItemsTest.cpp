@@ -161,6 +161,11 @@ TEST(SeabedItems, shapeTheBottomAroundThem) {
         {"{type: 'relief', kind: 'crater', depth: 5, points: [[0, 0], [100, 0], [50, 100]]}", {{50, 50, 10}}},
         {"{type: 'area', depth: 5, points: [[0, 0], [100, 0], [100, 100]]}", {{50, 10, 5}, {10, 50, 10}}},
         {"{type: 'area', kind: 'sand', points: [[0, 0], [100, 0], [100, 100]]}", {{50, 10, 10}}},
+        // Land lies above the water, and hills on it stay.
+        {"{type: 'area', depth: -8, points: [[60, 0], [90, 0], [90, 20]]}, {type: 'area', kind: 'land', "
+         "points: "
+         "[[0, 0], [100, 0], [100, 100]]}",
+         {{50, 10, -1}, {80, 5, -8}, {10, 50, 10}}},
         // Between the centres of the cells.
         {"{type: 'area', depth: 2, points: [[50.6, 50.6], [50.9, 50.6], [50.9, 50.9]]}",
          {{50, 50, 2}, {51, 50, 10}}},

@@ -19,7 +19,7 @@ struct FillStyle {
     SketchColor light;
 };
 constexpr FillStyle fillStyles[] = {
-    {"land", colorFromRGB24(0xD8C08F), colorFromRGB24(0xE8D6AE)},
+    {landKind, colorFromRGB24(0xD8C08F), colorFromRGB24(0xE8D6AE)},
     {"sand", colorFromRGB24(0xE9D8A6), colorFromRGB24(0xF2E3B9)},
     {"kelp", colorFromRGB24(0x5C7F4F), colorFromRGB24(0x7FA06A)},
     {"rubble", colorFromRGB24(0xB8AD9C), colorFromRGB24(0xD2CABD)},
@@ -68,7 +68,7 @@ SketchColor SketchScene::fillStyleColor(std::string_view kind, double depth,
     if (found != std::end(fillStyles)) {
         if (options_.theme == SketchTheme::Slate)
             color = grey(luminance(found->base) * 0.2 + 0.78);
-        else if (options_.theme == SketchTheme::Chart || depth < 0)
+        else if (options_.theme == SketchTheme::Chart || depth < 0 || kind == landKind)
             color = found->base;
         else // the kind fades into the blue with the depth
             color =

@@ -89,5 +89,10 @@ std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
     for (const SketchArea& area : content_.depthAreas)
         if (area.id == id)
             return at(meanPoint(area.outline.ring()), -area.depth);
+    for (const SketchArea& area : content_.natureAreas)
+        if (area.id == id) {
+            const PlanPoint middle = meanPoint(area.outline.ring());
+            return at(middle, groundElevation(middle));
+        }
     return std::nullopt;
 }

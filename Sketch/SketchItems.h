@@ -28,6 +28,10 @@ bool dictionaryBool(const PN<BaseDictionary>& dictionary, KeyRef key, bool defau
 // The far corner of the frame: its width and height, 100 m each unless the sketch says otherwise.
 PlanPoint sketchFrame(const PN<BaseDictionary>& sketch);
 
+// An area of this kind that states no depth lies a metre above the water.
+constexpr std::string_view landKind = "land";
+constexpr double usualDepthOfLand = -1;
+
 struct SketchArea {
     static SketchArea fromItem(const PN<BaseDictionary>& item);
 

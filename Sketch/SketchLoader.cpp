@@ -126,6 +126,8 @@ void SketchScene::loadSketch() {
     }
 
     double deepest = depths.hasAny ? depths.deepest : 10, shallowest = -depths.highestElevation;
+    for (const SketchArea& area : content_.depthAreas)
+        shallowest = std::min(shallowest, area.depth);
     if (content_.hasSeabed()) {
         const DepthRange range = content_.seabed.depthRange();
         deepest = range.maximum;

@@ -21,10 +21,11 @@ TEST(SketchMarks, nameThings) {
     SketchScene scene = sceneWithItems(R"(
         {"id": "s", "type": "symbol", "kind": "wreck", "point": [50, 50]}, {"id": "l", "type": "label", "text": "Here", "point": [25, 50]},
         {"type": "label", "text": "Wreck", "anchor": "s"}, {"type": "label", "text": "lost", "anchor": "l"},
+        {"id": "m", "type": "area", "kind": "seagrass", "points": [[0, 0], [30, 0], [0, 30]]}, {"type": "label", "text": "Meadow", "anchor": "m"},
         {"type": "depth", "point": [1, 1], "depth": 12.4}, {"type": "depth", "point": [1, 1, 6]}, {"type": "depth", "point": [1, 1]})",
                                        "{}", R"({"units": "imperial"})");
     scene.renderPointItems();
-    EXPECT_EQ(textsOf(scene), "Here;Wreck;41 ft;20 ft;");
+    EXPECT_EQ(textsOf(scene), "Here;Wreck;Meadow;41 ft;20 ft;");
     EXPECT_NEAR(textShape(scene, "Here").y, 212, 1e-9);
     EXPECT_NEAR(textShape(scene, "Wreck").y, 212 - 15.3, 1e-9);
 }

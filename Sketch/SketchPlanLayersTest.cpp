@@ -92,7 +92,7 @@ TEST(SketchPlanLayers, paintsAreasWithoutADepthWhereTheyCanBeSeen) {
 // From the side a relief has the colour of such an area, and the area lies unseen under what stands in it.
 TEST(SketchPlanLayers, veilsNothingWithAreasWithoutADepth) {
     const Drawing with(areas, R"({"kind": "iso"})");
-    const std::string otherKind = std::regex_replace(std::string(areas), std::regex("seagrass"), "land");
+    const std::string otherKind = std::regex_replace(std::string(areas), std::regex("seagrass"), "mud");
     const Drawing other(otherKind, R"({"kind": "iso"})");
     ASSERT_EQ(with.shapesOf("meadow").size(), 1u);
     EXPECT_EQ(with.shapesOf("meadow")[0].opacity, 0);
@@ -103,6 +103,20 @@ TEST(SketchPlanLayers, veilsNothingWithAreasWithoutADepth) {
     for (size_t i = 0; i < ground.size(); ++i)
         changed += ground[i].fill != otherGround[i].fill;
     EXPECT_NEAR(static_cast<double>(changed) / static_cast<double>(ground.size()), 35 * 35 / 8000.0, 0.02);
+}
+
+TEST(SketchPlanLayers, showsLandWithoutADepthAsLand) {
+    const std::string island = std::string(areas) + R"(,
+        {"id": "island", "type": "area", "kind": "land", "points": [[30, 30], [50, 30], [50, 50], [30, 50]]})";
+    const auto sketch = parsed(R"({"frame": {"width": 100, "height": 80}, "items": [)" + island + "]}");
+    EXPECT_EQ(json(SketchScene::depthsAt(sketch, {40, 40, 10, 10})), "[-1,24]");
+    for (const char* view : {"{}", R"({"theme": "chart"})", R"({"kind": "iso", "theme": "chart"})"})
+        EXPECT_FALSE(Drawing(island, view)
+                         .shapes([](const auto& shape) {
+                             return shape.fill == colorFromRGB24(0xD8C08F) && shape.opacity == 1;
+                         })
+                         .empty())
+            << view;
 }
 
 TEST(SketchPlanLayers, keepsTexturesInTheirPlaces) {

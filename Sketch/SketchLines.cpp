@@ -3,51 +3,6 @@
 #include <algorithm>
 
 namespace {
-struct LineStyle {
-    SketchColor stroke;
-    double width;
-};
-
-LineStyle styleOf(const SketchLine& line, double textSize) {
-    LineStyle style{SketchColors::ink, 1.5};
-    if (line.type == SketchLineType::Route)
-        style = {SketchColors::route, std::max(textSize * 0.25, 2.0)};
-    else if (line.type == SketchLineType::Contour)
-        style = {colorFromRGB24(0x1864AB), 1};
-    style.stroke = colorOption(line.style, "stroke", style.stroke);
-    constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
-    const double width = BaseDictionary::numberForKey(line.style, "width", 0);
-    if (width > 0 && width <= greatestWidth)
-        style.width = width;
-    return style;
-}
-
-// The line as it is drawn: a circle becomes a ring, a polygon ends where it began.
-ScenePoints pointsOf(const SketchScene& scene, const SketchLine& line) {
-    constexpr double routeHeight = 1; // m above what lies under a route without depths
-    ScenePoints points;
-    for (const SketchPoint& point : line.points) {
-        const double elevation = !std::isnan(point.depth) ? -point.depth
-                                 : line.hasDepth()        ? -line.depth
-                                 : line.type == SketchLineType::Route
-                                     ? scene.surfaceElevation(point) + routeHeight
-                                     : scene.groundElevation(point);
-        points.push_back({point.x, point.y, elevation});
-    }
-    if (line.shape == "circle") {
-        const ScenePoint center = points.front();
-        points.clear();
-        for (int i = 0; i <= 48; ++i) {
-            const double angle = radians(i * 360.0 / 48);
-            points.push_back({center.x + line.radius * std::cos(angle),
-                              center.y + line.radius * std::sin(angle), center.z});
-        }
-    } else if (line.shape == "polygon") {
-        points.push_back(points.front());
-    }
-    return points;
-}
-
 // In front of what lies at the same place.
 constexpr double depthLead = 0.001;
 
@@ -84,14 +39,52 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
 }
 } // namespace
 
+LineStyle SketchScene::lineStyle(const SketchLine& line) const {
+    LineStyle style{SketchColors::ink, 1.5};
+    if (line.type == SketchLineType::Route)
+        style = {SketchColors::route, std::max(options_.textSize * 0.25, 2.0)};
+    else if (line.type == SketchLineType::Contour)
+        style = {colorFromRGB24(0x1864AB), 1};
+    style.stroke = colorOption(line.style, "stroke", style.stroke);
+    constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
+    const double width = BaseDictionary::numberForKey(line.style, "width", 0);
+    if (width > 0 && width <= greatestWidth)
+        style.width = width;
+    return style;
+}
+
+ScenePoints SketchScene::linePoints(const SketchLine& line) const {
+    constexpr double routeHeight = 1; // m above what lies under a route without depths
+    ScenePoints points;
+    for (const SketchPoint& point : line.points) {
+        const double elevation = !std::isnan(point.depth)             ? -point.depth
+                                 : line.hasDepth()                    ? -line.depth
+                                 : line.type == SketchLineType::Route ? surfaceElevation(point) + routeHeight
+                                                                      : groundElevation(point);
+        points.push_back({point.x, point.y, elevation});
+    }
+    if (line.shape == "circle") {
+        const ScenePoint center = points.front();
+        points.clear();
+        for (int i = 0; i <= 48; ++i) {
+            const double angle = radians(i * 360.0 / 48);
+            points.push_back({center.x + line.radius * std::cos(angle),
+                              center.y + line.radius * std::sin(angle), center.z});
+        }
+    } else if (line.shape == "polygon") {
+        points.push_back(points.front());
+    }
+    return points;
+}
+
 void SketchScene::renderLines() {
     firstLine_ = primitives_.size();
     const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
     for (const SketchLine& line : content_.lines) {
         if (line.type == SketchLineType::Wall)
             continue;
-        const LineStyle style = styleOf(line, options_.textSize);
-        const ScenePoints points = pointsOf(*this, line);
+        const LineStyle style = lineStyle(line);
+        const ScenePoints points = linePoints(line);
         for (size_t i = 1; i < points.size(); ++i) {
             SketchPrimitive segment = makePolylinePrimitive(
                 projectPoints(ScenePoints{points[i - 1], points[i]}), style.stroke, style.width);

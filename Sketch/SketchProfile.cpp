@@ -28,6 +28,13 @@ struct ProfileItem {
     PlanPoints points;
 };
 
+// A route as the section shows it. What lies far beside the section is dashed: other ground lies under it.
+struct ProfileRoute {
+    const SketchLine* line;
+    PlanPoints points; // distances and elevations
+    std::vector<bool> isBeside;
+};
+
 class ProfileView {
 public:
     explicit ProfileView(SketchScene& scene)
@@ -62,9 +69,8 @@ public:
                     renderWall(line);
             for (const SketchObject& object : content_.objects)
                 renderObject(object);
-            for (const SketchLine& line : content_.lines)
-                if (line.type == SketchLineType::Route)
-                    renderRoute(line);
+            for (const ProfileRoute& route : routes_)
+                renderRoute(route);
             for (const SketchMark& mark : content_.marks)
                 renderMark(mark);
         } else {
@@ -105,7 +111,7 @@ private:
 
     MeasuredPolyline sectionLine() const {
         if (route_)
-            return MeasuredPolyline(planPoints(route_->points));
+            return MeasuredPolyline(plan(scene_.linePoints(*route_)));
         PlanPoints ends{{0, content_.height / 2}, {content_.width, content_.height / 2}};
         const PN<BaseArray> given = BaseDictionary::arrayForKey(scene_.settingsWith("section"), "section");
         if (BaseArray::count(given) >= 2)
@@ -113,6 +119,31 @@ private:
                 if (const auto point = parseSketchPoint(BaseArray::objectAtIndex(given, i)))
                     ends[i] = *point;
         return MeasuredPolyline(std::move(ends));
+    }
+
+    static PlanPoints plan(const ScenePoints& points) {
+        PlanPoints plan;
+        for (const ScenePoint& point : points)
+            plan.push_back({point.x, point.y});
+        return plan;
+    }
+
+    // Whole, however far it leads from the section: without its deep part a dive would look shallow. None
+    // when it stays away from the section.
+    std::optional<ProfileRoute> routeNear(const SketchLine& line) const {
+        ProfileRoute route{&line, {}, {}};
+        const ScenePoints points = scene_.linePoints(line);
+        for (size_t i = 0; i < points.size(); ++i) {
+            const PolylinePosition position =
+                &line == route_ ? PolylinePosition{.along = section_.distances[i], .distance = 0}
+                                : nearestOnPolyline(section_, {points[i].x, points[i].y});
+            route.points.push_back({position.along, points[i].z});
+            route.isBeside.push_back(!isNear(position));
+        }
+        bool isShown = std::ranges::find(route.isBeside, false) != route.isBeside.end();
+        if (!isShown)
+            forEachCrossing(plan(points), [&](size_t, double, double) { isShown = true; });
+        return isShown ? std::optional(std::move(route)) : std::nullopt;
     }
 
     void measurePlan() {
@@ -128,6 +159,13 @@ private:
         }
         for (const SketchObject& object : content_.objects)
             top_ = std::max(top_, object.height - object.depth);
+        for (const SketchLine& line : content_.lines)
+            if (line.type == SketchLineType::Route)
+                if (std::optional<ProfileRoute> route = routeNear(line)) {
+                    for (const PlanPoint point : route->points)
+                        bottom_ = std::min(bottom_, std::max(point.y, -SeabedGrid::greatestDepth));
+                    routes_.push_back(std::move(*route));
+                }
     }
 
     void measureItems() {
@@ -223,11 +261,13 @@ private:
         add(makePolylinePrimitive(outline, scaleColor(color, 0.55), 1.5), 1);
     }
 
-    void renderWall(const SketchLine& wall) {
-        const double halfWidth = std::max(3 / scale_, 1.5);
-        for (size_t j = 1; j < wall.points.size(); ++j)
+    // Where a line crosses the section: the index of the point before it, how far from there to the next one
+    // as a fraction, and the distance along the section.
+    template <class Use>
+    void forEachCrossing(const PlanPoints& line, Use use) const {
+        for (size_t j = 1; j < line.size(); ++j)
             for (size_t i = 1; i < section_.points.size(); ++i) {
-                const PlanPoint &a = wall.points[j - 1], &b = wall.points[j];
+                const PlanPoint &a = line[j - 1], &b = line[j];
                 const PlanPoint &c = section_.points[i - 1], &d = section_.points[i];
                 const PlanPoint along{b.x - a.x, b.y - a.y}, across{d.x - c.x, d.y - c.y},
                     way{c.x - a.x, c.y - a.y};
@@ -236,16 +276,21 @@ private:
                     continue;
                 const double t = (way.x * across.y - way.y * across.x) / denominator;
                 const double u = (way.x * along.y - way.y * along.x) / denominator;
-                if (std::min({t, 1 - t, u, 1 - u}) < 0)
-                    continue;
-                const double distance = std::lerp(section_.distances[i - 1], section_.distances[i], u);
-                const WallExtent from = wall.wallExtentAt(j - 1), to = wall.wallExtentAt(j);
-                add(makePolygonPrimitive(
-                        {boxPath(distance - halfWidth, distance + halfWidth, std::lerp(from.top, to.top, t),
-                                 std::lerp(from.foot, to.foot, t))},
-                        themedColor(options_.theme, SketchColors::stone)),
-                    2, wall.id);
+                if (std::min({t, 1 - t, u, 1 - u}) >= 0)
+                    use(j - 1, t, std::lerp(section_.distances[i - 1], section_.distances[i], u));
             }
+    }
+
+    void renderWall(const SketchLine& wall) {
+        const double halfWidth = std::max(3 / scale_, 1.5);
+        forEachCrossing(planPoints(wall.points), [&](size_t i, double t, double distance) {
+            const WallExtent from = wall.wallExtentAt(i), to = wall.wallExtentAt(i + 1);
+            add(makePolygonPrimitive(
+                    {boxPath(distance - halfWidth, distance + halfWidth, std::lerp(from.top, to.top, t),
+                             std::lerp(from.foot, to.foot, t))},
+                    themedColor(options_.theme, SketchColors::stone)),
+                2, wall.id);
+        });
     }
 
     // A box for each run of samples that lie inside: a route may cross a wreck several times.
@@ -278,21 +323,24 @@ private:
         }
     }
 
-    void renderRoute(const SketchLine& route) {
-        const MeasuredPolyline own(planPoints(route.points));
-        PlanPoints points;
-        for (size_t i = 0; i < route.points.size(); ++i) {
-            const SketchPoint& point = route.points[i];
-            const auto distance = &route == route_ ? std::optional(own.distances[i]) : distanceNear(point);
-            if (distance)
-                points.push_back(
-                    {*distance, std::isnan(point.depth) ? scene_.surfaceElevation(point) + 1 : -point.depth});
+    void renderRoute(const ProfileRoute& route) {
+        const LineStyle style = scene_.lineStyle(*route.line);
+        const auto isBeside = [&](size_t i) { return route.isBeside[i] || route.isBeside[i + 1]; };
+        const size_t last = route.points.size() - 1;
+        for (size_t first = 0, end = 0; first < last; first = end) {
+            end = first + 1;
+            while (end < last && isBeside(end) == isBeside(first))
+                ++end;
+            SketchPrimitive line =
+                makePolylinePrimitive(pathOf({route.points.begin() + first, route.points.begin() + end + 1}),
+                                      style.stroke, style.width);
+            if (route.line->isDashed || isBeside(first)) {
+                line.dashOn = 3 * style.width;
+                line.dashOff = 2 * style.width;
+            }
+            line.hasArrowAtEnd = route.line->hasArrows && end == last;
+            add(std::move(line), 3, route.line->id);
         }
-        if (points.size() < 2)
-            return;
-        SketchPrimitive line = makePolylinePrimitive(pathOf(points), SketchColors::route, routeWidth());
-        line.hasArrowAtEnd = route.hasArrows;
-        add(std::move(line), 3, route.id);
     }
 
     void renderMark(const SketchMark& mark) {
@@ -318,9 +366,10 @@ private:
     // Where along the section a point of the plan belongs; none when it lies too far from it.
     std::optional<double> distanceNear(PlanPoint point) const {
         const PolylinePosition position = nearestOnPolyline(section_, point);
-        if (position.distance > std::max(0.15 * length_, 10.0))
-            return std::nullopt;
-        return position.along;
+        return isNear(position) ? std::optional(position.along) : std::nullopt;
+    }
+    bool isNear(const PolylinePosition& position) const {
+        return position.distance <= std::max(0.15 * length_, 10.0);
     }
 
     double routeWidth() const { return std::max(0.25 * options_.textSize, 2.0); }
@@ -374,6 +423,7 @@ private:
     const SketchLine* const route_;
     const MeasuredPolyline section_;
     std::vector<Sample> samples_;
+    std::vector<ProfileRoute> routes_;
 
     double length_;  // metres
     double top_ = 0; // elevations

@@ -64,7 +64,12 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
         {R"("type": "route", "arrows": false, "points": [[10, 40, 3], [50, 45], [90, 40]])", "",
          "10 3, 50 7, 90 19"},
         {R"("type": "route", "arrows": false, "points": [[10, 40, 3], [50, 79, 5], [90, 40, 7]])", "",
-         "10 3, 90 7"}, // too far off
+         "10 3, 50 5, 90 7"}, // also where it leads far aside
+        {R"("type": "route", "arrows": false, "points": [[30, 0, 3], [32, 80, 27]])", "",
+         "30 3, 32 27"},                                                                       // across
+        {R"("type": "route", "arrows": false, "points": [[10, 70, 3], [90, 79, 7]])", "", ""}, // stays away
+        {R"("type": "route", "arrows": false, "depth": 12, "points": [[10, 40], [90, 40, 7]])", "",
+         "10 12, 90 7"},
         {R"("type": "route", "arrows": false, "points": [[10, 0, 3], [10, 50, 9]])", R"(, "route": "x")",
          "0 3, 50 9"},
         {R"("type": "route", "arrows": false, "points": [[15, 40, 3], [30, 40, 9]])",
@@ -82,6 +87,19 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
     for (const auto& [item, view, expected] : cases)
         EXPECT_EQ(Profile(std::string(R"(, {"id": "x", )") + item + "}", view).item("x"), expected)
             << item << view;
+}
+
+TEST(SketchProfile, dashesRoutesWhereOtherGroundLiesUnderThem) {
+    SketchScene scene(parsed(R"({"items": [{"type": "route", "style": {"stroke": "#112233"},
+                          "points": [[10, 50, 5], [30, 50, 8], [50, 90, 18], [70, 50, 8], [90, 50, 5]]}]})"),
+                      parsed(R"({"kind": "profile"})"), 1000, 600, nullptr);
+    scene.render();
+    std::string lines;
+    for (const SketchPrimitive& shape : scene.primitives())
+        if (shape.shape == SketchShape::Polyline && shape.stroke == colorFromRGB24(0x112233))
+            lines +=
+                (shape.dashOn > 0 ? "dashed " : "solid ") + std::to_string(shape.paths[0].size() / 2) + " ";
+    EXPECT_EQ(lines, "solid 2 dashed 3 solid 2 ");
 }
 
 TEST(SketchProfile, showsMarksAtTheirDepths) {

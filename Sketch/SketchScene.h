@@ -111,6 +111,11 @@ struct UprightFace {
     bool canFaceGround = false; // which then hides it: a wall seen from above its top
 };
 
+struct LineStyle {
+    SketchColor stroke;
+    double width; // pixels
+};
+
 struct ScreenPoint {
     double x;
     double y;
@@ -184,6 +189,10 @@ public:
     std::string depthLabelText(double depth) const;         // "12 m" or "39 ft"
     std::string distanceLabelText(double metres) const;     // "0.5 m" or "66 ft"
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
+
+    // A line as it is drawn; SketchLines.cpp.
+    LineStyle lineStyle(const SketchLine& line) const;
+    ScenePoints linePoints(const SketchLine& line) const; // a circle becomes a ring, a polygon is closed
 
     // The depth key for a line in space that has the given one: smaller when a wall or an object behind it
     // would cover it.

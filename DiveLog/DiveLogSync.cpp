@@ -57,6 +57,16 @@ void completeCylinders(const NN<BaseDictionary>& later, const NN<BaseDictionary>
         later->setObjectForKey(merged, "cylinders");
 }
 
+// Gives a photo the caption that only its other version has.
+void completeCaption(const NN<BaseDictionary>& photo, const NN<BaseDictionary>& other) {
+    const auto captionOf = [](const NN<BaseDictionary>& version) {
+        const PN<BaseObject> caption = BaseDictionary::objectForKey(version, "caption");
+        return isEmpty(caption) ? PN<BaseObject>() : caption;
+    };
+    if (!captionOf(photo) && captionOf(other))
+        photo->setObjectForKey(captionOf(other), "caption");
+}
+
 // Whether there were some: keys of the other version that don't go with the later one.
 bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion) {
     bool hasChanged = false;
@@ -253,9 +263,14 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
     for (const auto& key : BaseStringArray::items(otherKeys))
         if (isEmpty(BaseDictionary::objectForKey(base, key)))
             base->removeObjectForKey(key);
+    const PN<BaseString> notes = BaseDictionary::stringForKey(base, "notes"),
+                         otherNotes = BaseDictionary::stringForKey(other, "notes");
+    if (notes && otherNotes && otherNotes->text().starts_with(notes->text()))
+        base->setObjectForKey(otherNotes, "notes"); // the diver went on writing there
     if (BaseDictionary::count((isRemoteLater ? local : remote)->validate()) == 0)
         completeCylinders(base, other);
-    std::set<std::string> removed, taken;
+    std::set<std::string> removed;
+    std::map<std::string, Owned<BaseDictionary>> taken;
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();
     for (const NN<BaseDictionary>& dive : {base, other})
@@ -263,10 +278,16 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
             if (removed.emplace(uuid->text()).second)
                 removedPhotos->addObject(uuid);
     for (const NN<BaseDictionary>& dive : {base, other})
-        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos"))
-            if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
-                uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
-                photos->addObject(photo);
+        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos")) {
+            const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
+            if (!uuid || removed.contains(std::string(uuid->text())))
+                continue;
+            const auto [place, isNew] = taken.emplace(uuid->text(), copyOf(*photo));
+            if (isNew)
+                photos->addObject(place->second);
+            else
+                completeCaption(place->second, photo);
+        }
 
     NN<LogEntry> result = LogEntry::entryWithDictionary(other).nonNull();
     result->dictionary()->addEntriesFromDictionary(base);
@@ -348,14 +369,17 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
 bool DiveLogSync::RemoteChanges::replaceDownloads(const NN<LogEntry>& remote,
                                                   const NN<BaseStringArray>& replaced) const {
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(remote->dictionary(), "computer");
+    const bool hasProfile =
+        BaseArray::count(BaseDictionary::arrayForKey(remote->dictionary(), "samples")) > 0;
     return SQLWrapper::executeQuery(
         log_->connection_,
         "DELETE FROM dives WHERE fingerprint=? AND computer_serial=? AND dirty<>0 AND "
         "CASE WHEN json_valid(representation) THEN "
-        "json_extract(representation, '$.modified')=json_extract(representation, '$.created') END "
+        "json_extract(representation, '$.modified')=json_extract(representation, '$.created') AND "
+        "(? OR coalesce(json_array_length(representation, '$.samples'), 0)=0) END "
         "RETURNING uuid"_S,
         BaseDictionary::stringForKey(computer, "fingerprint"),
-        BaseDictionary::stringForKey(computer, "serial"), replaced);
+        BaseDictionary::stringForKey(computer, "serial"), hasProfile, replaced);
 }
 
 void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletion) {

@@ -113,12 +113,21 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
         {"photos of both", R"("modified":2,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":3,"number":2)", R"("modified":4,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          true, true},
+        {"a caption", R"("modified":2,"number":1,"photos":[{"caption":"Seal","file":"p.jpg","uuid":"p"}])",
+         R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
+         R"("modified":4,"number":2,"photos":[{"caption":"Seal","file":"p.jpg","uuid":"p"}])", true, true},
         {"a key of each", R"("modified":2,"number":1,"max_depth":9,"average_depth":8,"notes":"n")",
          R"("modified":3,"number":2,"max_depth":5)", R"("modified":4,"number":2,"max_depth":5,"notes":"n")",
          true, true},
         {"an empty form", R"("modified":2,"number":1,"notes":"n","buddies":["b"],"site":"")",
          R"("modified":3,"number":2,"notes":"","buddies":[],"site":"s","tags":[])",
          R"("modified":4,"number":2,"notes":"n","buddies":["b"],"site":"s","tags":[])", true, true},
+        {"notes that went on", R"("modified":2,"number":1,"notes":"Cold. A seal!")",
+         R"("modified":3,"number":1,"notes":"Cold.","rating":4)",
+         R"("modified":4,"number":1,"notes":"Cold. A seal!","rating":4)", true, true},
+        {"other notes", R"("modified":2,"number":1,"notes":"Cold. A seal!")",
+         R"("modified":3,"number":1,"notes":"Warm.")", R"("modified":3,"number":1,"notes":"Warm.")", true,
+         false},
         {"pressures and a gas",
          R"("modified":2,"number":1,"cylinders":[{"begin_pressure":200,"volume":12},{"oxygen":0.5}])",
          R"("modified":3,"number":2,"cylinders":[{"oxygen":0.32,"volume":12}])",
@@ -173,6 +182,15 @@ TEST_F(DiveLogSyncTest, aDownloadGivesWayToThatOfAnotherDevice) {
                              R"("photos":[],"push_again":[]})");
     EXPECT_EQ(pending(), "edited another ");
     EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "another edited pushed x y z ");
+
+    // The other device has got no profile.
+    const PN<LogEntry> withProfile = LogEntry::entryWithDictionary(parsed(download("profile", "5", 5)));
+    withProfile->dictionary()->setObjectForKey(BaseArray::arrayWithObjects({parsed(R"({"t": 0})")}),
+                                               "samples");
+    EXPECT_TRUE(log_->saveEntry(withProfile.nonNull()));
+    apply(R"({"dives": [)" + download("v", "5", 5) + "]}");
+    EXPECT_EQ(pending(), "edited another profile ");
+    log_->deleteEntry("profile"_S, DiveLogDatabase::Origin::Store);
 
     // It was pushed after all: the engine was killed before it heard so.
     EXPECT_EQ(apply(R"({"dives": [)" + download("w", "4", 5) + "," + download("another", "4", 5) + "]}"),

@@ -252,6 +252,11 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
             return true;
         const bool hasProfile =
             BaseArray::count(BaseDictionary::arrayForKey(stored->dictionary(), "samples")) > 0;
+        // What was typed for a whole session of freediving is none of its dives.
+        constexpr double greatestRatio = 5;
+        if (!hasProfile &&
+            std::max(duration, stored->duration()) > greatestRatio * std::min(duration, stored->duration()))
+            return false;
         const double pause =
             std::max(start - stored->start() - stored->duration(), stored->start() - start - duration);
         return pause < (hasProfile ? 0 : typedPrecision);

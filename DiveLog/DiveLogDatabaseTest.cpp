@@ -255,6 +255,8 @@ TEST_F(DiveLogDatabaseTest, recognisesADiveByItsTimeAndDepth) {
         {R"({"start": 10299, "max_depth": 18.2})", Skip, "typed"}, // the nearer one is too deep
         {R"({"start": 10300, "max_depth": 18.1})", Skip, "(none)"},
         {R"({"start": 10301, "max_depth": 20})", Skip, "(none)"},
+        {R"({"start": 10010, "max_depth": 20, "duration": 601})", Skip, "typed"},
+        {R"({"start": 10010, "max_depth": 20, "duration": 90})", Skip, "(none)"}, // one of a session
         {R"({"start": 20000, "max_depth": 20})", Skip, "(none)"},
         {R"({"start": 20000, "max_depth": 20})", Include, "computer"},
         {R"({"start": 30130, "max_depth": 10, "duration": 120})", Skip, "(none)"}, // the next short dive

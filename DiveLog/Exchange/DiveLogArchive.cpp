@@ -95,12 +95,18 @@ private:
     PhotoFiles& photos_;
 };
 
+// Whether the log lacks it. A power cut can leave an empty file of a photo.
+bool isMissing(const NN<BaseString>& photo) {
+    return BaseFile::isMissingAtPath(photo) ||
+           (BaseFile::isFileAtPath(photo) && BaseFile::fileSizeAtPath(photo) == 0);
+}
+
 // Straight to their places, and only what the log doesn't have.
 void extractPhotos(const NN<BaseUnzip>& archive, const PhotoFiles& photos, ImportedDives& result) {
     for (const NN<BaseUnzip::File>& entry : archive->entries()) {
         const BaseAutoreleasePool pool;
         const auto place = photos.places().find(entry->name()->text());
-        if (place == photos.places().end() || !BaseFile::isMissingAtPath(place->second))
+        if (place == photos.places().end() || !isMissing(place->second))
             continue;
         if (!entry->extractToPath(place->second))
             result.lacksPhotos |= entry->isIntact();

@@ -234,6 +234,7 @@ TEST_F(DiveLogExchange, takesPhotosAlong) {
 
     const NN<DiveLogDatabase> target = openLogNamed("new/log.sqlite");
     target->photosDirectory();
+    write("new/photos/a.jpg", ""); // as a power cut leaves it
     write("new/photos/b.jpg", "already there");
     EXPECT_EQ(importFile(target, "file"), "1 0 0");
     EXPECT_EQ(read("new/photos/a.jpg") + " " + read("new/photos/thumbnails/a.jpg.jpg") + " " +

@@ -61,6 +61,10 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
         if (BaseArray::count(photos) >= mostPhotos ||
             photoIndex(photos, text(photo, "uuid")) != BaseArray::notFound)
             return false;
+        // By its former identifier the next merge would remove it again.
+        if (BaseArray::containsObject(BaseDictionary::arrayForKey(dive, "removed_photos"),
+                                      text(photo, "uuid")))
+            photo->setObjectForKey(BaseUUID::create(), "uuid");
         photos->addObject(photo);
         const double latitude = BaseDictionary::numberForKey(photo, "latitude");
         const double longitude = BaseDictionary::numberForKey(photo, "longitude");

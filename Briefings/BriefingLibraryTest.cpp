@@ -282,6 +282,7 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
         {record("site", "b", "b", "1e999"), ""}, // would never lose again
         {record("site", "b", "b", "\"x\""), ""},
         {record("site", "../b", "../b", "2000"), ""},
+        {record("site", "b", "b", R"(2000, "depth": {"min": -1})"), ""}, // can't be saved here either
     };
     for (const auto& [records, changed] : cases)
         EXPECT_EQ(idsIn(apply(records).answer, "changed"), changed) << records;
@@ -353,27 +354,79 @@ TEST_F(BriefingLibraryTest, replacesNoSiteThatCannotBeReadNow) {
                          .answer);
     }
     EXPECT_EQ(device.modified("a"), before);
+    // Nor is anything merged without knowing what was deleted here; the host has to come back.
+    for (const char* changes : {R"({"records": [{"kind": "site", "id": "b", "record":
+              {"format": "divesite", "id": "b", "name": "X", "modified": 1000}}]})",
+                                R"({"deleted": [{"kind": "site", "id": "a", "deleted": 9e9}]})"}) {
+        FailingFiles files(1000);
+        files.makeUnreadable("sync_state.json");
+        EXPECT_FALSE(library.applyRemoteChanges(parsed(changes)).answer) << changes;
+    }
+    EXPECT_EQ(BaseArray::count(library.listSites()), 1u);
 }
 
 TEST_F(BriefingLibraryTest, takesNoSiteWithoutItsPicturesWhenTheDiskIsFull) {
-    const PN<BaseImage> image = BaseImage::create(20, 20, 4);
-    const NN<BaseString> picture = device.folder->stringByAppendingPathComponent("picture.png");
-    BaseFile::createDirectoryAtPath(device.folder, true);
-    EXPECT_TRUE(BaseImage::writeToFile(image, picture, BaseImage::Format::PNG));
-    const NN<BaseDictionary> changes = parsed(
-        R"({"records": [{"kind": "site", "id": "a", "images": [{"name": "p.png", "path": ")" +
-        std::string(picture->text()) +
-        R"("}], "record": {"format": "divesite", "id": "a", "name": "A", "modified": 1000, "photos": [{"file": "p.png"}]}}]})");
+    const auto siteWithPicture = [&](uint32_t side) {
+        const std::string size = std::to_string(side);
+        const NN<BaseString> picture = device.folder->stringByAppendingPathComponent(size + ".png");
+        BaseFile::createDirectoryAtPath(device.folder, true);
+        EXPECT_TRUE(
+            BaseImage::writeToFile(BaseImage::create(side, side, 4), picture, BaseImage::Format::PNG));
+        return parsed(
+            R"({"records": [{"kind": "site", "id": "a", "images": [{"name": "p.png", "path": ")" +
+            std::string(picture->text()) +
+            R"("}], "record": {"format": "divesite", "id": "a", "name": "A", "photos": [{"file": "p.png"}], "modified": )" +
+            size + "}}]}");
+    };
+    const NN<BaseDictionary> former = siteWithPicture(20), later = siteWithPicture(30);
+    for (const bool isThere : {false, true})
+        for (int step = 0, hasFailed = true; hasFailed; ++step) {
+            SCOPED_TRACE(step);
+            const LogCapture log;
+            const Device fresh;
+            if (isThere) {
+                EXPECT_TRUE(fresh.library->applyRemoteChanges(former).answer);
+            }
+            BriefingLibrary::Merge merge;
+            {
+                const FailingFiles files(step);
+                merge = fresh.library->applyRemoteChanges(later);
+                hasFailed = files.hasFailed();
+            }
+            const uint32_t side =
+                BriefingLibrary::imageSize(
+                    fresh.library->siteImagesDirectory("a"_S)->stringByAppendingPathComponent("p.png"))
+                    .width;
+            EXPECT_TRUE(merge.answer ? side == 30 : hasFailed);
+            EXPECT_TRUE(side == 30 || side == (isThere ? 20u : 0u)) << side;
+        }
+}
+
+// After a full disk the site is either still here, or the other devices learn of its deletion.
+TEST_F(BriefingLibraryTest, deletesASiteHereAndElsewhereOrNowhere) {
     for (int step = 0, hasFailed = true; hasFailed; ++step) {
         const LogCapture log;
-        const Device fresh;
-        BriefingLibrary::Merge merge;
+        device.save("a");
         {
             const FailingFiles files(step);
-            merge = fresh.library->applyRemoteChanges(changes);
+            library.deleteSite("a"_S);
             hasFailed = files.hasFailed();
         }
-        EXPECT_TRUE(merge.answer ? fresh.hasPicture("a", "p.png"_S) : hasFailed) << step;
+        EXPECT_EQ(idsIn(library.pendingChanges(9), "deleted"), std::isnan(device.modified("a")) ? "a " : "")
+            << step;
+        const Device other; // to which the host brings the deletion
+        other.save("a");
+        bool isMerged = false, othersFailed = false;
+        {
+            const FailingFiles files(step);
+            isMerged =
+                static_cast<bool>(other.library
+                                      ->applyRemoteChanges(parsed(
+                                          R"({"deleted": [{"kind": "site", "id": "a", "deleted": 9e9}]})"))
+                                      .answer);
+            othersFailed = files.hasFailed();
+        }
+        EXPECT_TRUE(isMerged ? std::isnan(other.modified("a")) : othersFailed) << step;
     }
 }
 

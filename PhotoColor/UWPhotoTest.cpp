@@ -1,8 +1,10 @@
 #include "PhotoColor/UWPhoto.h"
 
 #include "Core/IO/FileTest.h"
+#include "Core/Utility/TestSupport.h"
 #include "Graphics/ImageOrientation.h"
 #include "PhotoColor/UWPhotoTest.h"
+#include "Platform/FailingFiles.h"
 
 using namespace std::string_literals;
 using UWPhotoTest = FileTest;
@@ -44,6 +46,24 @@ TEST_F(UWPhotoTest, keepsWhatTheCameraWrote) {
     ASSERT_TRUE(photo->save(path("saved.PNG"), 0));
     EXPECT_EQ(read("saved.PNG").substr(1, 3), "PNG");
     EXPECT_FALSE(photo->save(path("no/such/folder.jpg"), 90));
+}
+
+TEST_F(UWPhotoTest, aFullDiskLeavesTheFormerPhoto) {
+    write("photo.jpg", jpegOf(pictureForTests()));
+    const PN<UWPhoto> photo = UWPhoto::photoWithContentsOfFile(path("photo.jpg"), 0);
+    ASSERT_TRUE(photo->save(path("whole.jpg"), 90));
+    for (int step = 0, hasFailed = true; hasFailed; ++step) {
+        const LogCapture log;
+        write("photo.jpg", "former");
+        bool isSaved = false;
+        {
+            const FailingFiles files(step);
+            isSaved = photo->save(path("photo.jpg"), 90);
+            hasFailed = files.hasFailed();
+        }
+        const std::string found = read("photo.jpg");
+        EXPECT_TRUE(found == read("whole.jpg") || (!isSaved && found == "former")) << step;
+    }
 }
 
 TEST_F(UWPhotoTest, isReadInTheSizeThatIsAskedFor) {

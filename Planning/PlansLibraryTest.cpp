@@ -178,6 +178,18 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
         expectPending(isPending ? std::vector{std::string(identifier->text())} : std::vector<std::string>());
         library.deletePlan(identifier);
     }
+    // Deleted here and sent, then sent again by a device that didn't know: else it would keep the plan for
+    // good.
+    const NN<BaseString> deletedPlan = save("Reef");
+    const PN<BaseDictionary> formerVersion = library.loadPlan(deletedPlan);
+    library.deletePlan(deletedPlan);
+    library.didPush(library.pendingChanges(100).nonNull());
+    EXPECT_TRUE(library
+                    .applyRemoteChanges(BaseDictionary::dictionaryWithKeysAndValues(
+                        {{"plans", BaseArray::arrayWithObjects({formerVersion})}}))
+                    .answer);
+    EXPECT_FALSE(library.loadPlan(deletedPlan));
+    EXPECT_EQ(BaseArray::count(BaseDictionary::arrayForKey(library.pendingChanges(100), "deleted")), 1u);
     // A mark of deletion that no plan can have must not keep the others from being merged.
     for (const std::string& identifier : {std::string(250, 'a'), std::string("a*"), std::string("../a")})
         EXPECT_TRUE(

@@ -42,11 +42,9 @@ void SyncMerge::mergeRecord(const SyncState& state, const NN<BaseString>& key, c
             pushAgain_->addObject(key);
         state.pushed()->removeObjectForKey(key);
         return;
-    case Outcome::DeletionStays:
-        if (rule_ == SyncRule::LatestCounts) { // the store has the record again
-            state.forgetDeletion(key);
-            state.deleted()->setObjectForKey(deletionTime, key);
-        }
+    case Outcome::DeletionStays: // the store has the record again, and has to be told once more
+        state.forgetDeletion(key);
+        state.deleted()->setObjectForKey(deletionTime, key);
         return;
     case Outcome::Take:
         if (!store())

@@ -402,32 +402,32 @@ TEST_F(BriefingLibraryTest, takesNoSiteWithoutItsPicturesWhenTheDiskIsFull) {
         }
 }
 
-// After a full disk the site is either still here, or the other devices learn of its deletion.
+// Whatever fails, the site is either still here, or the other devices learn of its deletion.
 TEST_F(BriefingLibraryTest, deletesASiteHereAndElsewhereOrNowhere) {
-    for (int step = 0, hasFailed = true; hasFailed; ++step) {
-        const LogCapture log;
-        device.save("a");
-        {
-            const FailingFiles files(step);
-            library.deleteSite("a"_S);
-            hasFailed = files.hasFailed();
+    const NN<BaseDictionary> deletion =
+        parsed(R"({"deleted": [{"kind": "site", "id": "a", "deleted": 9e9}]})");
+    for (const auto fault : {FailingFiles::Fault::DiskFull, FailingFiles::Fault::PowerCut})
+        for (int step = 0, hasFailed = true; hasFailed; ++step) {
+            SCOPED_TRACE(step);
+            const LogCapture log;
+            const Device here, there; // where the host brings a deletion
+            here.save("a");
+            there.save("a");
+            bool isMerged = false;
+            {
+                const FailingFiles files(step, fault);
+                here.library->deleteSite("a"_S);
+                hasFailed = files.hasFailed();
+            }
+            {
+                const FailingFiles files(step, fault);
+                isMerged = static_cast<bool>(there.library->applyRemoteChanges(deletion).answer);
+                hasFailed |= files.hasFailed();
+            }
+            EXPECT_EQ(idsIn(here.library->pendingChanges(9), "deleted"),
+                      std::isnan(here.modified("a")) ? "a " : "");
+            EXPECT_TRUE(!isMerged || std::isnan(there.modified("a")));
         }
-        EXPECT_EQ(idsIn(library.pendingChanges(9), "deleted"), std::isnan(device.modified("a")) ? "a " : "")
-            << step;
-        const Device other; // to which the host brings the deletion
-        other.save("a");
-        bool isMerged = false, othersFailed = false;
-        {
-            const FailingFiles files(step);
-            isMerged =
-                static_cast<bool>(other.library
-                                      ->applyRemoteChanges(parsed(
-                                          R"({"deleted": [{"kind": "site", "id": "a", "deleted": 9e9}]})"))
-                                      .answer);
-            othersFailed = files.hasFailed();
-        }
-        EXPECT_TRUE(isMerged ? std::isnan(other.modified("a")) : othersFailed) << step;
-    }
 }
 
 // Three devices whose clocks are off, and a store that takes whatever comes: when all have sent and fetched

@@ -4,6 +4,7 @@
 #include "Sketch/SketchSymbols.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 namespace {
 template <class... Kinds>
@@ -22,35 +23,33 @@ double stemLength(const SketchOptions& options, std::string_view kind = {}) {
     return kind == "current" ? 0 : 1.3 * symbolSize(options);
 }
 
-// How far above its point an item has its name; from the side that is above the symbol.
-double nameLift(const SketchScene& scene, std::string_view item) {
-    const SketchOptions& options = scene.options();
-    if (options.isIso())
-        for (const SketchMark& mark : scene.content().marks)
-            if (mark.type == SketchMarkType::Symbol && mark.id == item)
-                return stemLength(options, mark.kind) + symbolSize(options, mark.kind) / 2 +
-                       0.7 * options.textSize;
-    return symbolSize(options);
-}
+using SymbolsById = std::unordered_map<std::string_view, const SketchMark*>;
 
 // Where a mark is: at its own depth, or on what lies under it.
 ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
     return {mark.point.x, mark.point.y, mark.hasDepth() ? -mark.depth : scene.surfaceElevation(mark.point)};
 }
 
-void addTextLabel(SketchScene& scene, const SketchMark& mark) {
+void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById& symbols) {
     const bool isAnchored = !mark.anchor.empty();
-    const std::optional<ScenePoint> place = isAnchored ? scene.itemAnchor(mark.anchor) : placeOf(scene, mark);
+    const auto found = symbols.find(mark.anchor);
+    const SketchMark* symbol = found != symbols.end() ? found->second : nullptr;
+    const std::optional<ScenePoint> place = symbol       ? placeOf(scene, *symbol)
+                                            : isAnchored ? scene.itemAnchor(mark.anchor)
+                                                         : placeOf(scene, mark);
     if (!place)
         return;
+    const SketchOptions& options = scene.options();
     const ScreenPoint point = scene.projectPoint(*place);
+    const std::string_view kind = symbol ? std::string_view(symbol->kind) : std::string_view();
     scene.addLabel({.x = point.x,
-                    .y = point.y,
-                    .lift = isAnchored ? nameLift(scene, mark.anchor) : 0,
+                    .y = point.y - (symbol && options.isIso() ? stemLength(options, kind) : 0),
+                    .lift = isAnchored ? symbolSize(options, kind) / 2 + 0.85 * options.textSize : 0,
                     .text = mark.text,
-                    .size = scene.options().textSize,
+                    .size = options.textSize,
                     .item = mark.id,
-                    .isBold = true});
+                    .isBold = true,
+                    .isHazard = kind == "hazard"});
 }
 
 void addSpotDepth(SketchScene& scene, const SketchMark& mark) {
@@ -189,10 +188,14 @@ void addPhoto(SketchScene& scene, PlanPoint point, const CanvasSize& size, std::
 } // namespace
 
 void SketchScene::renderPointItems() {
+    SymbolsById symbols;
+    for (const SketchMark& mark : content_.marks)
+        if (mark.type == SketchMarkType::Symbol && !mark.id.empty())
+            symbols.emplace(mark.id, &mark); // the first one keeps the id
     for (const SketchMark& mark : content_.marks)
         switch (mark.type) {
         case SketchMarkType::Label:
-            addTextLabel(*this, mark);
+            addTextLabel(*this, mark, symbols);
             break;
         case SketchMarkType::Depth:
             addSpotDepth(*this, mark);

@@ -67,8 +67,46 @@ TEST(SketchMarks, haveTheirNamesInThePicture) {
     SketchScene scene = sceneWithItems(R"({"type": "label", "text": "At the border", "point": [100, 100]},
                                           {"type": "label", "text": "Far away", "point": [900, 50]})");
     scene.renderPointItems();
-    EXPECT_NEAR(textShape(scene, "At the border").x, 424 - 13 * 0.3 * 9, 1e-9);
+    EXPECT_NEAR(textShape(scene, "At the border").x, 424 - letterCount("At the border") * 0.3 * 9, 1e-9);
     EXPECT_NEAR(textShape(scene, "Far away").x, 12 + 900 * 4, 1e-9);
+}
+
+// A house reef with 36 named things: each name stands at its symbol, free of all others, or is left out.
+// Those of hazards come first, though they are drawn last.
+TEST(SketchMarks, haveReadableNames) {
+    for (const char* name : {"Octopus", "Осьминог", "Χταπόδι"})
+        for (const char* view : {"{}", R"({"kind": "iso"})"}) {
+            std::string items = R"({"type": "area", "depth": 8, "points": [[0, 0], [100, 0], [100, 100]]})";
+            for (int i = 0; i < 36; ++i) {
+                const std::string id = std::to_string(i);
+                items += R"(, {"type": "symbol", "id": ")" + id + R"(", "kind": ")" +
+                         (i < 30 ? "octopus" : "hazard") + R"(", "point": [)" +
+                         std::to_string(10 + 16 * (i % 6)) + ", " + std::to_string(20 + 3 * i % 50) +
+                         R"(]}, {"type": "label", "id": "name )" + id + R"(", "anchor": ")" + id +
+                         R"(", "text": ")" + name + " " + id + R"("})";
+            }
+            SketchScene scene = sceneOf(R"({"items": [)" + items + "]}", view, "{}", 700, 700);
+            scene.render();
+            std::vector<CanvasBox> taken = scene.reservedBoxes();
+            int names = 0, hazards = 0;
+            for (int i = 35; i >= 0; --i) {
+                const SketchPrimitive text = shapesOf(scene, "name " + std::to_string(i)).at(0);
+                if (text.text.empty())
+                    continue;
+                ++names;
+                hazards += i >= 30;
+                const CanvasBox box = textBox(text);
+                for (const CanvasBox& other : taken)
+                    EXPECT_FALSE(box.overlaps(other)) << text.text << view;
+                taken.push_back(box);
+                const CanvasBox symbol = scene.reservedBoxes()[i];
+                const CanvasBox nearby{symbol.left - 18, symbol.top - 18, symbol.right + 18,
+                                       symbol.bottom + 18};
+                EXPECT_TRUE(box.overlaps(nearby)) << text.text << view;
+            }
+            EXPECT_EQ(hazards, 6);
+            EXPECT_GT(names, 15) << name << view;
+        }
 }
 
 // Numbered like the host's list, whether or not they can be shown.

@@ -131,7 +131,17 @@ struct SketchLabel {
     double size;
     std::string item = {};
     bool isBold = false;
-    bool isDroppable = false; // where it collides it goes; others only move
+    bool isHazard = false;    // its name takes the place that it needs
+    bool isDroppable = false; // where it collides it goes; others move first
+};
+
+// Who chooses a place first.
+enum class LabelRank : uint8_t { Hazard, Name, Figure, Fixed };
+struct PlacedLabel {
+    size_t shape;    // its place in the list
+    PlanPoint point; // of the canvas, where the thing is
+    double lift;
+    LabelRank rank;
 };
 
 // One drawing of a sketch: its options, what the sketch holds, the camera, and the list of shapes that the
@@ -275,9 +285,8 @@ private:
     SolidPlaces objects_;      // set by renderObjects
 
     std::vector<SketchPrimitive> primitives_;
-    size_t firstLine_ = 0;              // of all lines but walls; set by renderLines
-    std::vector<size_t> movableLabels_; // places in the list
-    std::vector<size_t> droppableLabels_;
+    size_t firstLine_ = 0; // of all lines but walls; set by renderLines
+    std::vector<PlacedLabel> labels_;
     std::vector<CanvasBox> occupiedBoxes_;
 };
 

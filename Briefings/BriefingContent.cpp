@@ -6,6 +6,7 @@
 #include "Model/GasBlend.h"
 
 #include <algorithm>
+#include <iterator>
 
 using namespace BriefingTexts;
 
@@ -246,7 +247,7 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
         return content;
     }
     // The layout lets the lines flow on to the next page. Others may have an area for each text.
-    figures->setObjectForKey(slateRows(), "lines");
+    addSlateLines(figures);
     const auto text = [](const std::vector<std::string>& lines) {
         constexpr size_t longest = 600; // bytes
         std::string whole;
@@ -254,6 +255,8 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
             append(whole, line, "\n");
         return argument(shortened(whole, longest));
     };
-    content->setObjectsForKeys({{"h-plan", text(slatePlan())}, {"i-emergency", text(slateEmergency())}});
+    std::vector<std::string> emergency = slateHelp();
+    std::ranges::copy(slatePhones(), std::back_inserter(emergency));
+    content->setObjectsForKeys({{"h-plan", text(slatePlan())}, {"i-emergency", text(emergency)}});
     return content;
 }

@@ -136,8 +136,7 @@ std::vector<std::string> DiveBriefingToPDF::slatePlan() const {
     return lines;
 }
 
-// What is needed first comes first: the oxygen and the radio channel.
-std::vector<std::string> DiveBriefingToPDF::slateEmergency() const {
+std::vector<std::string> DiveBriefingToPDF::slateHelp() const {
     const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
     std::vector<std::string> lines;
     const std::string place = textOf(emergency, "oxygen_location"),
@@ -146,6 +145,12 @@ std::vector<std::string> DiveBriefingToPDF::slateEmergency() const {
         lines.push_back("O2" + localizedOrFallback(": "_S, ": ") + (place.empty() ? places : place));
     if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
         lines.push_back("VHF " + channel);
+    return lines;
+}
+
+std::vector<std::string> DiveBriefingToPDF::slatePhones() const {
+    const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(siteRecord_, "emergency");
+    std::vector<std::string> lines;
     for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
         const std::string label = textOf(phone, "label");
         lines.push_back((label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
@@ -154,11 +159,18 @@ std::vector<std::string> DiveBriefingToPDF::slateEmergency() const {
     return lines;
 }
 
-NN<BaseArray> DiveBriefingToPDF::slateRows() const {
-    const std::vector<std::string> plan = slatePlan(), emergency = slateEmergency();
+void DiveBriefingToPDF::addSlateLines(const NN<BaseDictionary>& sections) const {
+    std::vector<std::string> help = slateHelp();
+    if (!help.empty()) {
+        help.resize(2);
+        sections->setObjectForKey(
+            BaseArray::arrayWithObjects({row({withWholeNumbers(help[0]), withWholeNumbers(help[1])})}),
+            "help");
+    }
+    const std::vector<std::string> plan = slatePlan(), phones = slatePhones();
     const auto rows = makeObject<BaseArray>();
-    for (size_t i = 0; i < std::max(plan.size(), emergency.size()); ++i)
+    for (size_t i = 0; i < std::max(plan.size(), phones.size()); ++i)
         rows->addObject(row({i < plan.size() ? withWholeNumbers(plan[i]) : "",
-                             i < emergency.size() ? withWholeNumbers(emergency[i]) : ""}));
-    return rows;
+                             i < phones.size() ? withWholeNumbers(phones[i]) : ""}));
+    sections->setObjectForKey(rows, "lines");
 }

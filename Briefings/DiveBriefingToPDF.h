@@ -36,8 +36,10 @@ private:
     PN<BaseDictionary> photosTable() const;
     std::string photoPlace(const PN<BaseDictionary>& photo) const;
     std::vector<std::string> slatePlan() const; // a line each
-    std::vector<std::string> slateEmergency() const;
-    NN<BaseArray> slateRows() const; // both, side by side
+    std::vector<std::string> slateHelp() const; // the oxygen and the radio channel
+    std::vector<std::string> slatePhones() const;
+    // The help comes above all else, so that no long text takes its room; plan and phones stand side by side.
+    void addSlateLines(const NN<BaseDictionary>& sections) const;
 
     const Owned<SiteBriefing> site_;
     const Owned<DiveBriefing> briefing_; // null for a site alone

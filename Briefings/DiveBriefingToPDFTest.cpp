@@ -122,6 +122,14 @@ TEST(DiveBriefingToPDF, putsWhatADiverNeedsFirstOnTheSlate) {
     EXPECT_THAT(pagesOf(record + "}")[0],
                 AllOf(HasSubstr("+20 12 5 34"), HasSubstr("Show me your pressure")));
 
+    // A long text keeps the oxygen off no first page.
+    const std::string longName(500, 'x');
+    EXPECT_THAT(
+        pagesOf(
+            R"({"sketches": [{}], "emergency": {"oxygen_location": "Under the seat"}, "routes": [{"name": ")" +
+            longName + "\"}]}")[0],
+        HasSubstr("O2: Under the seat"));
+
     // Also a site of which nothing is known has a front page.
     EXPECT_THAT(pagesOf("{}"), ElementsAre(HasSubstr("Reef"), HasSubstr("After the dive")));
     BaseFile::deleteFile(folder, BaseFile::DeleteContents);

@@ -1,4 +1,5 @@
 #include "Sketch/SketchScene.h"
+#include "Sketch/SketchSights.h"
 #include "Sketch/SketchSymbols.h"
 
 #include <algorithm>
@@ -44,79 +45,6 @@ struct Legend {
 CanvasPath boxPath(double left, double top, double right, double bottom) {
     return {left, top, right, top, right, bottom, left, bottom};
 }
-
-// What the drawing shows in a part of the canvas besides the ground.
-class Sights {
-public:
-    // Of a symbol, a photo or a piece of a route. Objects and names can lose a part.
-    static constexpr double important = 1;
-
-    Sights(const SketchScene& scene, const CanvasBox& part) : part_(part) {
-        for (const CanvasBox& box : scene.reservedBoxes())
-            add({.box = box, .weight = important});
-        for (const SketchPrimitive& shape : scene.linesAndMarks())
-            if (shape.shape == SketchShape::Text)
-                add({.box = textBox(shape), .weight = 0.01});
-            else if (shape.shape == SketchShape::Polyline)
-                for (size_t i = 0; i + 3 < shape.paths[0].size(); i += 2)
-                    addLine(&shape.paths[0][i]);
-        for (const SketchObject& object : scene.content().objects) {
-            const double reach = std::max(object.length, object.width) / 2 * scene.camera().scale;
-            for (const double height : {0.0, object.height}) {
-                const ScreenPoint point =
-                    scene.projectPoint({object.point.x, object.point.y, height - object.depth});
-                add({.box = {point.x - reach, point.y - reach, point.x + reach, point.y + reach},
-                     .weight = 0.1});
-            }
-        }
-    }
-
-    // How much of it a box would hide; from the limit on it doesn't matter.
-    double weightUnder(const CanvasBox& box, double limit) const {
-        double weight = 0;
-        for (const Sight& sight : sights_)
-            if (sight.box.overlaps(box) && (!sight.isLine || sight.crosses(box))) {
-                weight += sight.weight;
-                if (weight >= limit)
-                    break;
-            }
-        return weight;
-    }
-
-private:
-    struct Sight {
-        // For a line whose box overlaps the other one: whether its corners lie on both sides.
-        bool crosses(const CanvasBox& other) const {
-            const auto sideOf = [&](double x, double y) {
-                return (to.x - from.x) * (y - from.y) - (to.y - from.y) * (x - from.x);
-            };
-            const auto [least, greatest] =
-                std::minmax({sideOf(other.left, other.top), sideOf(other.right, other.top),
-                             sideOf(other.left, other.bottom), sideOf(other.right, other.bottom)});
-            return least <= 0 && greatest >= 0;
-        }
-
-        CanvasBox box{};
-        double weight = 0;
-        bool isLine = false;
-        PlanPoint from{0, 0}; // of a line, on the canvas
-        PlanPoint to{0, 0};
-    };
-
-    void addLine(const double* ends) {
-        Sight line{.weight = important, .isLine = true, .from = {ends[0], ends[1]}, .to = {ends[2], ends[3]}};
-        line.box.include(ends[0], ends[1]);
-        line.box.include(ends[2], ends[3]);
-        add(line);
-    }
-    void add(const Sight& sight) {
-        if (sight.box.overlaps(part_))
-            sights_.push_back(sight);
-    }
-
-    const CanvasBox& part_;
-    std::vector<Sight> sights_;
-};
 
 class Decorations {
 public:
@@ -291,11 +219,11 @@ private:
         if (room.top > 0 || room.left > 0) // beside the map
             return layOut(room.top > 0 ? LegendPlace::Top : LegendPlace::Side, LegendDetail::Full);
 
-        const Sights sights(scene_, viewport_);
+        const SketchSights sights(scene_, viewport_);
         Legend best;
         double least = INFINITY;
         for (const LegendDetail detail : {LegendDetail::Full, LegendDetail::SomeDepths}) {
-            if (detail == LegendDetail::SomeDepths && (least < Sights::important || mustBeFull()))
+            if (detail == LegendDetail::SomeDepths && (least < SketchSights::important || mustBeFull()))
                 break;
             for (const LegendPlace place : {LegendPlace::Side, LegendPlace::Top}) {
                 Legend legend = layOut(place, detail);

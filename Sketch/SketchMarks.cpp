@@ -1,6 +1,7 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
 #include "Sketch/SketchScene.h"
+#include "Sketch/SketchSights.h"
 #include "Sketch/SketchSymbols.h"
 
 #include <algorithm>
@@ -88,7 +89,8 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
         key.layer = SketchLayer::overlay;
         key.sublayer = 0;
     }
-    key.depth -= 0.001;
+    // A hazard disappears under no other symbol.
+    key.depth = kind == "hazard" ? -INFINITY : key.depth - 0.001;
     scene.addPrimitives(
         drawSketchSymbol({.kind = kind,
                           .x = point.x,
@@ -134,17 +136,27 @@ std::optional<PlanPoint> photoPoint(const SketchScene& scene, const PN<BaseDicti
 }
 
 // The picture in a white frame beside its point, a line between them, and its number at the corner.
-void addPhoto(SketchScene& scene, PlanPoint point, const CanvasSize& size, std::string file, int number) {
+void addPhoto(SketchScene& scene, SketchSights& sights, PlanPoint point, const CanvasSize& size,
+              std::string file, int number) {
     const double textSize = scene.options().textSize, badgeRadius = 0.6 * textSize;
     const double border = std::max(1.0, 0.15 * textSize), gap = 0.55 * symbolSize(scene.options());
     const auto [width, height] = size;
-    CanvasBox box{point.x + gap, point.y - gap - height, 0, 0};
-    if (box.left + width + border > scene.options().width)
-        box.left = point.x - gap - width;
-    if (box.top - border < 0)
-        box.top = point.y + gap;
-    box.right = box.left + width;
-    box.bottom = box.top + height;
+    // To the right and above, unless it leaves the picture there or hides more than elsewhere.
+    CanvasBox box, outer;
+    double least = INFINITY;
+    for (const double top : {point.y - gap - height, point.y + gap})
+        for (const double left : {point.x + gap, point.x - gap - width}) {
+            const CanvasBox frame{left - border, top - border, left + width + border, top + height + border};
+            const bool isInPicture = frame.left >= 0 && frame.top >= 0 &&
+                                     frame.right <= scene.options().width &&
+                                     frame.bottom <= scene.options().height;
+            const double weight = sights.weightUnder(frame, least) + (isInPicture ? 0 : 1e6);
+            if (weight < least) {
+                least = weight;
+                box = {left, top, left + width, top + height};
+                outer = frame;
+            }
+        }
 
     const auto add = [&scene](SketchPrimitive primitive) {
         scene.addPrimitive(std::move(primitive), {.layer = SketchLayer::overlay, .order = 2, .depth = -1});
@@ -156,7 +168,6 @@ void addPhoto(SketchScene& scene, PlanPoint point, const CanvasSize& size, std::
     leader.opacity = 0.7;
     add(std::move(leader));
 
-    const CanvasBox outer{box.left - border, box.top - border, box.right + border, box.bottom + border};
     SketchPrimitive frame = makePolygonPrimitive({{outer.left, outer.top, outer.right, outer.top, outer.right,
                                                    outer.bottom, outer.left, outer.bottom}},
                                                  SketchColors::white);
@@ -183,7 +194,9 @@ void addPhoto(SketchScene& scene, PlanPoint point, const CanvasSize& size, std::
         makeTextPrimitive(box.left, box.top, std::to_string(number), 0.85 * textSize, SketchColors::white);
     text.isBold = true;
     add(std::move(text));
-    scene.reserveBox({box.left - badgeRadius, box.top - badgeRadius, outer.right, outer.bottom});
+    const CanvasBox whole{box.left - badgeRadius, box.top - badgeRadius, outer.right, outer.bottom};
+    scene.reserveBox(whole);
+    sights.addBox(whole, SketchSights::important);
 }
 } // namespace
 
@@ -209,6 +222,7 @@ void SketchScene::renderPointItems() {
 void SketchScene::renderPhotoMarkers() {
     if (options_.isCoarse)
         return;
+    SketchSights sights(*this, {0, 0, options_.width, options_.height});
     int number = 0; // also counts photos that can't be shown: the host's list has the same numbers
     for (const auto& photo : BaseDictionary::dictionariesForKey(renderOptions(), "photos")) {
         const BaseAutoreleasePool pool;
@@ -217,7 +231,7 @@ void SketchScene::renderPhotoMarkers() {
         if (!file || file->text().empty())
             continue;
         if (const std::optional<PlanPoint> point = photoPoint(*this, photo))
-            addPhoto(*this, *point, thumbnailSize(photo, 3.6 * options_.textSize), std::string(file->text()),
-                     number);
+            addPhoto(*this, sights, *point, thumbnailSize(photo, 3.6 * options_.textSize),
+                     std::string(file->text()), number);
     }
 }

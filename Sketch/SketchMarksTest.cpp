@@ -109,6 +109,26 @@ TEST(SketchMarks, haveReadableNames) {
         }
 }
 
+TEST(SketchMarks, showHazardsAboveAll) {
+    for (const char* view : {R"({"theme": "slate"})", R"({"kind": "iso", "theme": "slate"})"}) {
+        SketchScene scene = sceneOf(R"({"items": [
+            {"id": "h", "type": "symbol", "kind": "hazard", "point": [50, 50], "depth": 8},
+            {"id": "e", "type": "symbol", "kind": "entry", "point": [50, 50], "depth": 8}]})",
+                                    view, R"({"photos": [{"file": "a.jpg", "point": [45, 45]}]})", 424, 424);
+        scene.render();
+        const SketchPrimitive entry = shapesOf(scene, "e").back(), hazard = shapesOf(scene, "h").back();
+        EXPECT_TRUE(isDrawnBefore(entry, hazard)) << view;
+        EXPECT_EQ(hazard.text, "!");
+        EXPECT_EQ(hazard.fill, SketchColors::white) << "the triangle is dark on a slate";
+        for (const SketchPrimitive& shape : scene.primitives())
+            if (shape.shape == SketchShape::Image) {
+                EXPECT_FALSE(textBox(hazard).overlaps(
+                    {shape.x, shape.y, shape.x + shape.width, shape.y + shape.height}))
+                    << view;
+            }
+    }
+}
+
 // Numbered like the host's list, whether or not they can be shown.
 TEST(SketchMarks, showPhotos) {
     constexpr char options[] =

@@ -196,10 +196,13 @@ NN<BaseDictionary> SketchScene::render() {
 
 NN<BaseDictionary> SketchScene::drawing() {
     if (options_.theme == SketchTheme::Slate)
-        for (SketchPrimitive& primitive : primitives_)
+        for (SketchPrimitive& primitive : primitives_) {
             for (std::optional<SketchColor>* color : {&primitive.fill, &primitive.stroke, &primitive.halo})
                 if (*color)
                     *color = slateGrey(**color);
+            if (primitive.shape == SketchShape::Text && primitive.isBold && !primitive.halo)
+                primitive.fill = SketchColors::white; // a letter on a symbol, which is dark now
+        }
 
     std::vector<size_t> order(primitives_.size());
     std::iota(order.begin(), order.end(), 0);

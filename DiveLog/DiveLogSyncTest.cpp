@@ -183,14 +183,17 @@ TEST_F(DiveLogSyncTest, aDownloadGivesWayToThatOfAnotherDevice) {
     EXPECT_EQ(pending(), "edited another ");
     EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "another edited pushed x y z ");
 
-    // The other device has got no profile.
-    const PN<LogEntry> withProfile = LogEntry::entryWithDictionary(parsed(download("profile", "5", 5)));
-    withProfile->dictionary()->setObjectForKey(BaseArray::arrayWithObjects({parsed(R"({"t": 0})")}),
-                                               "samples");
-    EXPECT_TRUE(log_->saveEntry(withProfile.nonNull()));
+    // Not to one that has come without its profile.
+    const auto withProfile = [&](const char* uuid) {
+        const NN<BaseDictionary> dive = parsed(download(uuid, "5", 5));
+        dive->setObjectForKey(BaseArray::arrayWithObjects({parsed(R"({"t": 0})")}), "samples");
+        return dive;
+    };
+    EXPECT_TRUE(log_->saveEntry(LogEntry::entryWithDictionary(withProfile("profile")).nonNull()));
     apply(R"({"dives": [)" + download("v", "5", 5) + "]}");
     EXPECT_EQ(pending(), "edited another profile ");
-    log_->deleteEntry("profile"_S, DiveLogDatabase::Origin::Store);
+    apply(R"({"dives": [)" + json(withProfile("u")) + "]}");
+    EXPECT_EQ(pending(), "edited another ");
 
     // It was pushed after all: the engine was killed before it heard so.
     EXPECT_EQ(apply(R"({"dives": [)" + download("w", "4", 5) + "," + download("another", "4", 5) + "]}"),

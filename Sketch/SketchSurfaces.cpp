@@ -170,6 +170,27 @@ double elevationBeside(const SketchScene& scene, PlanPoint point) {
         point.x >= 0 && point.y >= 0 && point.x <= content.width && point.y <= content.height;
     return isInFrame ? scene.groundElevation(point) : content.lowestElevation;
 }
+
+// Cuts a line where a value along it changes, and tells of each part its fractions of the length and the
+// value. It looks at so many places.
+template <class Value, class Use>
+void forEachEvenPart(double places, Value valueAt, Use use) {
+    double begin = 0, value = valueAt(0.5 / places);
+    for (double i = 1; i < places; ++i) {
+        double before = (i - 0.5) / places, after = (i + 0.5) / places;
+        const double next = valueAt(after);
+        if (next == value)
+            continue;
+        for (int halving = 0; halving < 12; ++halving) {
+            const double middle = (before + after) / 2;
+            (valueAt(middle) == value ? before : after) = middle;
+        }
+        use(begin, after, value);
+        begin = after;
+        value = next;
+    }
+    use(begin, 1, value);
+}
 } // namespace
 
 void SketchScene::renderSeabedBlocks() {
@@ -182,7 +203,8 @@ void SketchScene::renderSeabedSurface() {
 
 // Where the ground beside a band lies lower, its edge is a step that can be seen from that side.
 void SketchScene::renderBandSides(const DepthBand& band) {
-    const double distance = std::max(0.01, 0.0001 * std::max(content_.width, content_.height));
+    const double side = std::max(content_.width, content_.height);
+    const double distance = std::max(0.01, 0.0001 * side), longestStep = side / 64;
     for (const PlanPoints& ring : band.rings)
         for (size_t i = 0; i < ring.size(); ++i) {
             const PlanPoint &p = ring[i], &q = ring[(i + 1) % ring.size()];
@@ -194,19 +216,28 @@ void SketchScene::renderBandSides(const DepthBand& band) {
                 normal = {-normal.x, -normal.y};
             if (!facesViewer(normal.x, normal.y))
                 continue;
-            const PlanPoint middle{(p.x + q.x) / 2, (p.y + q.y) / 2};
-            const auto elevationAt = [&](double way) {
-                return elevationBeside(*this, {middle.x + way * normal.x, middle.y + way * normal.y});
+            const auto pointAt = [&](double part) { return PlanPoint{p.x + part * dx, p.y + part * dy}; };
+            // The band's own level where no side can be seen.
+            const auto footAt = [&](double part) {
+                const PlanPoint point = pointAt(part);
+                const auto elevationAt = [&](double way) {
+                    return elevationBeside(*this, {point.x + way * normal.x, point.y + way * normal.y});
+                };
+                const bool isEdge = std::abs(elevationAt(-distance) - band.level) < 1e-6;
+                return isEdge ? std::min(elevationAt(distance), band.level) : band.level;
             };
-            const double foot = elevationAt(distance);
-            if (band.level - foot < 1e-6 || std::abs(elevationAt(-distance) - band.level) >= 1e-6)
-                continue;
-            const WallExtent extent{band.level, foot};
-            addUprightFace({.from = p,
-                            .to = q,
-                            .start = extent,
-                            .end = extent,
-                            .color = scaleColor(band.color, lightOnSide(normal.x, normal.y) * 0.15 + 0.8),
-                            .item = band.id});
+            // Different terraces may lie before one edge.
+            const double places = std::clamp(std::ceil(length / longestStep), 1.0, 64.0);
+            forEachEvenPart(places, footAt, [&](double begin, double end, double foot) {
+                if (band.level - foot < 1e-6)
+                    return;
+                const WallExtent extent{band.level, foot};
+                addUprightFace({.from = pointAt(begin),
+                                .to = pointAt(end),
+                                .start = extent,
+                                .end = extent,
+                                .color = scaleColor(band.color, lightOnSide(normal.x, normal.y) * 0.15 + 0.8),
+                                .item = band.id});
+            });
         }
 }

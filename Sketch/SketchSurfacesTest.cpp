@@ -85,3 +85,27 @@ TEST(SketchSurfaces, drawTheSidesOfBands) {
         EXPECT_EQ(found, sublayers) << azimuth;
     }
 }
+
+// A plateau of 5 m whose one edge lies before a terrace of 10 m and, from x = 50 on, before the ground of 15
+// m.
+TEST(SketchSurfaces, leaveNoHolesBetweenTerraces) {
+    SketchScene scene = sceneWithItems(
+        R"({"type": "area", "depth": 15, "points": [[0, 0], [100, 0], [100, 100], [0, 100]]},
+        {"type": "area", "depth": 10, "points": [[20, 20], [50, 20], [50, 50], [20, 50]]},
+        {"id": "p", "type": "area", "depth": 5, "points": [[20, 50], [80, 50], [80, 80], [20, 80]]})",
+        R"({"kind": "iso", "azimuth": 0})");
+    for (const DepthBand& band : scene.content().bands)
+        scene.renderBandSides(band);
+    const std::vector<SketchPrimitive> sides = shapesOf(scene, "p");
+    for (const auto& [x, elevation, isThere] : std::vector<std::tuple<double, double, bool>>{
+             {25, -9.5, true}, {48, -10.5, false}, {52, -14.5, true}, {75, -14.5, true}}) {
+        const ScreenPoint point = scene.projectPoint({x, 50, elevation});
+        EXPECT_EQ(std::ranges::any_of(sides,
+                                      [&](const SketchPrimitive& side) {
+                                          const CanvasBox box = canvasBox(side);
+                                          return box.overlaps({point.x, point.y, point.x, point.y});
+                                      }),
+                  isThere)
+            << x;
+    }
+}

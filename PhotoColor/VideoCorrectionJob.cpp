@@ -228,22 +228,20 @@ std::string FilmCorrection::writeFrames(FilmProgram& writer) {
     std::vector<uint8_t> nextFrame(frame_.size());
     const auto receive = [&] {
         Incoming next;
-        if (!reader.read(next.frame))
-            next.frame.mark = FilmFrame::Mark::failed;
-        next.isWhole =
-            next.frame.mark == FilmFrame::Mark::frame && reader.read(nextFrame.data(), nextFrame.size());
+        next.isWhole = reader.read(next.frame) && (next.frame.mark != FilmFrame::Mark::frame ||
+                                                   reader.read(nextFrame.data(), nextFrame.size()));
         return next;
     };
     std::future<Incoming> incoming = std::async(std::launch::async, receive);
     for (;;) {
         BaseAutoreleasePool pool;
         auto [frame, isWhole] = incoming.get();
+        if (!isWhole)
+            return "Cannot read the video's frames";
         if (frame.mark == FilmFrame::Mark::failed)
             return cannotRead;
         if (frame.mark == FilmFrame::Mark::end)
             break;
-        if (!isWhole)
-            return "Cannot read the video's frames";
         frame_.swap(nextFrame);
         incoming = std::async(std::launch::async, receive);
         const std::string error = correctFrame(inSeconds(frame.time));

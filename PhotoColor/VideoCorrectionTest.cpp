@@ -282,32 +282,46 @@ TEST_F(VideoCorrectionThreads, failuresLeaveTheSourceAndNoOutput) {
     }
 }
 
-// Calls the function in the middle of writing, at the first progress behind the analysis.
-void whenWriting(const std::function<void(int32_t job)>& function) {
+// Calls the function at each progress behind the analysis.
+void whenWriting(const std::function<void(int32_t job, double fraction)>& function) {
     const std::lock_guard guard(reports.mutex);
     reports.onProgress = [function](int32_t job, double fraction) {
         if (fraction > 0.1 + 1e-9)
-            function(job);
+            function(job, fraction);
     };
 }
 
 TEST_F(VideoCorrectionThreads, endsWhenCancelledOrWhenItsProgramDies) {
-    make("-f lavfi -i testsrc2=s=64x36:r=4:d=3 -c:v libx264", "film.mp4");
+    make("-f lavfi -i testsrc2=s=320x180:r=4:d=3 -c:v libx264", "film.mp4"); // more than pipes hold
     const int32_t job = start("film.mp4", "out.mp4");
     hcCancelVideoCorrection(job);
     EXPECT_EQ(errorOf(job), "Cancelled");
     hcCancelVideoCorrection(job); // has no effect any more
 
-    whenWriting(hcCancelVideoCorrection);
+    whenWriting([](int32_t number, double) { hcCancelVideoCorrection(number); });
     EXPECT_EQ(correct("film.mp4", "out.mp4"), "Cancelled");
 
-    whenWriting([&](int32_t) {
-        std::istringstream writers(outputOf("pgrep -P " + std::to_string(getpid()) +
-                                            " -f 'halcyra-fil[m] write '")); // not this command itself
-        for (pid_t writer; writers >> writer;)
-            kill(writer, SIGKILL);
-    });
-    EXPECT_EQ(correct("film.mp4", "out.mp4"), "Cannot write the video");
+    const struct {
+        const char* program;
+        double progress; // when it dies
+        const char* error;
+    } cases[] = {
+        {"write", 0.1, "Cannot write the video"},
+        {"write", 0.9, "Cannot write the video"}, // behind the last frame
+        {"frames", 0.1, "Cannot read the video's frames"},
+    };
+    for (const auto& [program, progress, error] : cases) {
+        whenWriting([&](int32_t, double fraction) {
+            if (fraction < progress)
+                return;
+            std::istringstream processes(outputOf("pgrep -P " + std::to_string(getpid()) +
+                                                  " -f 'halcyra-fil[m] " + program +
+                                                  " '")); // not this command
+            for (pid_t process; processes >> process;)
+                kill(process, SIGKILL);
+        });
+        EXPECT_EQ(correct("film.mp4", "out.mp4"), error) << program << ' ' << progress;
+    }
     EXPECT_EQ(tree(), "film.mp4 ");
 
     reports.onProgress = nullptr;

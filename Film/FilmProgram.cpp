@@ -116,7 +116,8 @@ bool sayAllFrames(FrameReader& film, FrameScaler& scaler) {
     }
 }
 
-// The frame that is shown at each step, or the first one before there is any; each only once.
+// The frame that is shown at each step, or the first one before there is any, and the last one; each only
+// once.
 bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
     const FrameScaler::Use sayFrame = frameSayer(film.timeBase());
     FrameHolder shown(av_frame_alloc()), next(av_frame_alloc());
@@ -125,14 +126,16 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
         return result == FrameReader::Result::frame &&
                av_rescale_q(next->pts, film.timeBase(), nanoseconds) <= time;
     };
-    for (int64_t time = 0; time < film.duration(); time += step) {
+    const int64_t end = film.duration();
+    for (int64_t time = 0; time < end + step; time += step) {
         // Behind a damaged place there may be a key frame to go on from.
-        if ((hasNextUntil(time) || result == FrameReader::Result::failed) && film.skipTowards(time)) {
+        const int64_t wanted = std::min(time, end);
+        if ((hasNextUntil(wanted) || result == FrameReader::Result::failed) && film.skipTowards(wanted)) {
             av_frame_unref(shown.get());
             result = film.next(*next);
         }
         bool isNew = false;
-        while (hasNextUntil(time) || (result == FrameReader::Result::frame && !shown->data[0])) {
+        while (hasNextUntil(wanted) || (result == FrameReader::Result::frame && !shown->data[0])) {
             std::swap(shown, next);
             result = film.next(*next);
             isNew = true;

@@ -30,8 +30,114 @@ float histogramDistance(const UWHistogram& a, const UWHistogram& b) {
     return sum * 0.5F / 3;
 }
 
-void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram) {
-    samples_.push_back({time, analysis, analysis, histogram});
+UWLevels frameLevels(const UWImageView& view) {
+    UWLevels levels{};
+    if (!view.isValidWithBytes())
+        return levels;
+    constexpr uint32_t enoughRows = 128; // for any frame
+    const uint32_t step = std::max(std::min(view.width, view.height) / enoughRows, 1U);
+    std::array<std::array<uint32_t, 256>, 3> counts{};
+    for (uint32_t y = 0; y < view.height; y += step)
+        for (uint32_t x = 0; x < view.width; x += step) {
+            const uint8_t* const pixel = view.row(y) + uint64_t{x} * view.channels;
+            ++counts[0][pixel[view.redIndex()]];
+            ++counts[1][pixel[1]];
+            ++counts[2][pixel[view.blueIndex()]];
+        }
+    // Each pixel counts as 16 parts, so that the levels get equally many.
+    const uint64_t partsOfLevel = uint64_t{(view.width - 1) / step + 1} * ((view.height - 1) / step + 1);
+    for (size_t channel = 0; channel < 3; ++channel) {
+        size_t level = 0;
+        uint64_t room = partsOfLevel;
+        for (size_t value = 0; value < 256; ++value)
+            for (uint64_t parts = uint64_t{16} * counts[channel][value]; parts > 0;) {
+                const uint64_t taken = std::min(parts, room);
+                levels[channel][level] +=
+                    static_cast<float>(taken * value) / static_cast<float>(partsOfLevel);
+                parts -= taken;
+                room -= taken;
+                if (room == 0) {
+                    ++level;
+                    room = partsOfLevel;
+                }
+            }
+    }
+    return levels;
+}
+
+namespace {
+
+// The factor that makes a sample most like a frame.
+double lightOf(const UWLevels& frame, const UWLevels& sample) {
+    double product = 0, square = 0;
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t i = 0; i < 16; ++i) {
+            product += double{frame[channel][i]} * sample[channel][i];
+            square += double{sample[channel][i]} * sample[channel][i];
+        }
+    return square > 0 ? product / square : 1;
+}
+
+// 0 when the frame equals the sample in that light, 1 when nothing is common to both.
+double levelDistance(const UWLevels& frame, const UWLevels& sample, double light) {
+    constexpr double noise = 4; // so much more or less means nothing in the dark
+    double difference = 0, sum = 0;
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t i = 0; i < 16; ++i) {
+            const double a = frame[channel][i], b = light * sample[channel][i];
+            difference += std::abs(a - b);
+            sum += a + b + 2 * noise;
+        }
+    return difference / sum;
+}
+
+constexpr double usualDistance = 0.08; // at most, from the nearest sample of the same scene
+
+bool isBlack(const UWVideoSample& sample) {
+    constexpr float darkest = 8; // too little to tell colours
+    return std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < darkest; });
+}
+
+} // namespace
+
+void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram,
+                                const UWLevels& levels) {
+    samples_.push_back({time, analysis, analysis, histogram, levels});
+}
+
+// A fade leads within a few samples from full light to black, to another scene or to the film's end. Where
+// the scene goes on in the dark instead, as in a cave, its samples count.
+void UWVideoTimeline::leaveOutFades() {
+    constexpr double longestFade = 3.5; // s
+    constexpr double leastChange = 0.9; // from one sample to the next
+    const size_t count = samples_.size();
+    std::vector<bool> isLeftOut(count);
+    for (size_t i = 0; i < count; ++i)
+        isLeftOut[i] = isBlack(samples_[i]);
+    const auto findFades = [&](auto indexOf) {
+        const auto levelsAt = [&](size_t i) -> const UWLevels& { return samples_[indexOf(i)].levels; };
+        for (size_t start = 0, end; start < count; start = end) {
+            double light = 1;
+            for (end = start + 1; end < count && !isBlack(samples_[indexOf(end)]); ++end) {
+                const double nextLight = lightOf(levelsAt(end), levelsAt(start));
+                if (nextLight > leastChange * light ||
+                    levelDistance(levelsAt(end), levelsAt(start), nextLight) > usualDistance)
+                    break;
+                light = nextLight;
+            }
+            const bool goesOn = end < count && !isBlack(samples_[indexOf(end)]) &&
+                                levelDistance(levelsAt(end), levelsAt(end - 1), 1) < usualDistance;
+            const double duration = std::abs(samples_[indexOf(end - 1)].time - samples_[indexOf(start)].time);
+            for (size_t i = start + 1; i < end && !goesOn && duration <= longestFade; ++i)
+                isLeftOut[indexOf(i)] = true;
+        }
+    };
+    findFades([](size_t i) { return i; });
+    findFades([&](size_t i) { return count - 1 - i; }); // towards the light
+    if (std::ranges::find(isLeftOut, false) == isLeftOut.end())
+        return; // a film of the night
+    size_t index = 0;
+    std::erase_if(samples_, [&](const UWVideoSample&) { return isLeftOut[index++]; });
 }
 
 void UWVideoTimeline::findScenes(double cutThreshold) {
@@ -66,6 +172,7 @@ void UWVideoTimeline::findScenes(double cutThreshold) {
 void UWVideoTimeline::smoothTimeline(double tau, double cutThreshold) {
     if (samples_.empty())
         return;
+    leaveOutFades();
     findScenes(cutThreshold);
     if (!(tau > 0))
         return;
@@ -124,17 +231,38 @@ uint32_t UWVideoTimeline::sceneAtTime(double time) const {
     return b.time - time > time - a.time ? a.scene : b.scene;
 }
 
-std::optional<UWAnalysis> UWVideoTimeline::analysisAtCut(double time, const UWImageView& frame) const {
+UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& levels) const {
+    Fit fit{.analysis = analysisAtTime(time)};
+    if (samples_.empty())
+        return fit;
     const size_t next = firstNotBefore(time);
-    if (next == 0 || next == samples_.size())
-        return std::nullopt;
-    const UWVideoSample& a = samples_[next - 1];
-    const UWVideoSample& b = samples_[next];
-    if (a.scene == b.scene)
-        return std::nullopt;
-    const UWHistogram histogram = frameHistogram(frame);
-    // Squares, since frames of one scene differ a little, too.
-    const double fromA = std::pow(histogramDistance(histogram, a.histogram), 2);
-    const double fromB = std::pow(histogramDistance(histogram, b.histogram), 2);
-    return UWAnalysis::blend(a.smoothed, b.smoothed, fromA + fromB > 0 ? fromA / (fromA + fromB) : 0.5);
+    const UWVideoSample& a = samples_[next > 0 ? next - 1 : 0];
+    const UWVideoSample& b = samples_[std::min(next, samples_.size() - 1)];
+
+    // A frame may be a sample in another light: a darker one in a fade, or one between two samples of a scene
+    // that grows dark.
+    struct Match {
+        double light;
+        double distance;    // what needs no other light comes first
+        double strangeness; // a brighter frame needs another exposure
+    };
+    const auto match = [&](const UWVideoSample& sample) {
+        const double light = lightOf(levels, sample.levels);
+        const double distance = levelDistance(levels, sample.levels, light);
+        const double unlike = light > 1 ? levelDistance(levels, sample.levels, 1) : distance;
+        return Match{light, distance + 0.05 * std::abs(1 - light), unlike / usualDistance - 1};
+    };
+    const Match toA = match(a), toB = match(b);
+
+    // Frames of one scene differ a little, too, and are to get nothing of the other one.
+    const double sum = toA.distance + toB.distance;
+    const double partOfB = sum > 0 ? std::clamp((toA.distance / sum - 0.15) / 0.7, 0.0, 1.0) : 0.5;
+    if (a.scene != b.scene)
+        fit.analysis = UWAnalysis::blend(a.smoothed, b.smoothed, partOfB);
+    fit.strangeness = std::clamp(std::min(toA.strangeness, toB.strangeness), 0.0, 1.0);
+    constexpr double usualChange = 1.04; // of the light within a scene, which is no fade
+    const double light = std::min(usualChange * std::lerp(toA.light, toB.light, partOfB), 1.0);
+    fit.light = std::lerp(light, 1, fit.strangeness);
+    fit.isSteady = a.scene == b.scene && fit.strangeness == 0;
+    return fit;
 }

@@ -15,6 +15,16 @@ UWHistogram histogramWithShare(float share) {
     return histogram;
 }
 
+// A frame of many tones, or a green one of another scene.
+UWLevels levelsInLight(double light, bool isGreen = false) {
+    UWLevels levels{};
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t i = 0; i < 16; ++i)
+            levels[channel][i] =
+                static_cast<float>(light * (isGreen && channel != 1 ? 20 : 100 + 8 * static_cast<double>(i)));
+    return levels;
+}
+
 UWAnalysis analysisWithExposure(float exposure) {
     UWAnalysis analysis;
     analysis.exposure = exposure;
@@ -26,7 +36,7 @@ UWVideoTimeline timelineOf(const std::vector<float>& shares, double tau = 0) {
     UWVideoTimeline timeline;
     for (size_t i = 0; i < shares.size(); ++i)
         timeline.addSample(0.5 * static_cast<double>(i), analysisWithExposure(static_cast<float>(i)),
-                           histogramWithShare(shares[i]));
+                           histogramWithShare(shares[i]), levelsInLight(1));
     timeline.smoothTimeline(tau, 0.3);
     return timeline;
 }
@@ -103,6 +113,72 @@ TEST(UWVideoTimeline, smoothsOverThreeTimesTauAndNotAcrossCuts) {
             weights += weight;
         }
         EXPECT_NEAR(timeline.samples()[i].smoothed.exposure, sum / weights, 1e-5) << i;
+    }
+}
+
+TEST(UWVideoTimeline, sortsLevels) {
+    std::vector<uint8_t> pixels(512 * 256 * 3);
+    for (size_t i = 0; i < pixels.size(); ++i)
+        pixels[i] = i % 3 == 0 ? static_cast<uint8_t>(255 - i / 3 % 512 / 2) : 7; // red falls to the right
+    const UWLevels levels =
+        frameLevels({.pixels = pixels.data(), .width = 512, .height = 256, .stride = 512 * 3, .channels = 3});
+    for (size_t i = 0; i < 16; ++i) {
+        EXPECT_NEAR(levels[0][i], 16 * static_cast<double>(i) + 7.5, 1);
+        EXPECT_EQ(levels[1][i], 7);
+    }
+    EXPECT_EQ(frameLevels({}), UWLevels{});
+}
+
+TEST(UWVideoTimeline, leavesOutFades) {
+    const struct {
+        std::vector<double> lights; // of samples every half second; below 0 those of a green scene
+        std::vector<float> kept;    // their numbers
+    } cases[] = {
+        {{0, 0.5, 1, 1}, {2, 3}},
+        {{1, 1, 0.6, 0.2, 0, 0, 0.5, 1}, {0, 1, 7}},
+        {{1, 1, 0.5}, {0, 1}},
+        {{1, 0.6, -0.4, -1}, {0, 3}},
+        {{1, 0.5, 1}, {0, 2}},
+        {{1, 0.8, 0.6, 0.4, 0.4, 0.4}, {0, 1, 2, 3, 4, 5}},                               // a cave
+        {{1, 0.88, 0.77, 0.68, 0.6, 0.53, 0.46, 0.4, 0.36}, {0, 1, 2, 3, 4, 5, 6, 7, 8}}, // its night is near
+        {{0, 0}, {0, 1}},
+    };
+    for (const auto& [lights, kept] : cases) {
+        UWVideoTimeline timeline;
+        for (size_t i = 0; i < lights.size(); ++i)
+            timeline.addSample(0.5 * static_cast<double>(i), analysisWithExposure(static_cast<float>(i)), {},
+                               levelsInLight(std::abs(lights[i]), lights[i] < 0));
+        timeline.smoothTimeline(0, 0.3);
+        std::vector<float> found;
+        for (const UWVideoSample& sample : timeline.samples())
+            found.push_back(sample.raw.exposure);
+        EXPECT_EQ(found, kept);
+    }
+}
+
+TEST(UWVideoTimeline, fitsEachFrame) {
+    UWVideoTimeline timeline;
+    for (const int i : {0, 1, 2, 3})
+        timeline.addSample(i, analysisWithExposure(static_cast<float>(i)), histogramWithShare(i < 2 ? 0 : 1),
+                           levelsInLight(1, i >= 2));
+    timeline.smoothTimeline(0, 0.3);
+    const struct {
+        double time;
+        UWLevels levels;
+        double exposure, light, strangeness;
+    } cases[] = {
+        {0.5, levelsInLight(1), 0.5, 1, 0},       {0.5, levelsInLight(0.5), 0.5, 0.5, 0},
+        {0.5, levelsInLight(1, true), 0.5, 1, 1}, {1.9, levelsInLight(1), 1, 1, 0},
+        {1.1, levelsInLight(1, true), 2, 1, 0},   {1.1, levelsInLight(0.4, true), 2, 0.4, 0},
+        {1.9, levelsInLight(0), 1.5, 0, 0},       {9, levelsInLight(0.3, true), 3, 0.3, 0},
+    };
+    for (const auto& [time, levels, exposure, light, strangeness] : cases) {
+        SCOPED_TRACE(testing::Message() << time << ' ' << light);
+        const UWVideoTimeline::Fit fit = timeline.fitAtTime(time, levels);
+        EXPECT_NEAR(fit.analysis.exposure, exposure, 0.1);
+        EXPECT_NEAR(fit.light, light, 0.05);
+        EXPECT_EQ(fit.strangeness, strangeness);
+        EXPECT_EQ(fit.isSteady, strangeness == 0 && time != 1.1 && time != 1.9);
     }
 }
 

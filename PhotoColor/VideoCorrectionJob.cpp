@@ -2,6 +2,7 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/ExceptionGuard.h"
+#include "Core/Utility/ParallelFor.h"
 #include "PhotoColor/RGB32ToNV12.h"
 #include "PhotoColor/UWColorCorrector.h"
 #include "PhotoColor/UWPhoto.h"
@@ -30,6 +31,21 @@ constexpr double analysisShare = 0.1;     // of the progress
 
 double inSeconds(int64_t time) {
     return static_cast<double>(time) / static_cast<double>(second);
+}
+
+// By a factor on the bytes, as films fade.
+void changeLight(const UWImageView& view, double factor) {
+    std::array<uint8_t, 256> changed;
+    for (size_t i = 0; i < changed.size(); ++i)
+        changed[i] = static_cast<uint8_t>(std::min(static_cast<double>(i) * factor + 0.5, 255.0));
+    const ParallelFor::Result result = ParallelFor::run(
+        view.height,
+        [&](unsigned y) {
+            for (uint8_t& value : std::span(view.row(y), size_t{view.width} * view.channels))
+                value = changed[value];
+        },
+        nullptr, ParallelFor::Partition::Yes);
+    static_cast<void>(result.failures); // the function never throws
 }
 
 class FilmCorrection {
@@ -165,9 +181,10 @@ std::string FilmCorrection::analyse() {
         if (!reader.read(frame_.data(), frame_.size()))
             break;
         timeline_.addSample(inSeconds(frame.time), UWAnalysis::analyseImage(frameView(), job_.settings),
-                            frameHistogram(frameView()));
-        const double part = static_cast<double>(std::min(done, steps)) / static_cast<double>(steps);
-        job_.progress(job_.number, analysisShare * part);
+                            frameHistogram(frameView()), frameLevels(frameView()));
+        if (done <= steps) // the last frame comes besides
+            job_.progress(job_.number,
+                          analysisShare * (static_cast<double>(done) / static_cast<double>(steps)));
     }
     if (timeline_.samples().empty())
         return "Cannot analyse the video";
@@ -268,16 +285,25 @@ std::string FilmCorrection::correctFrame(double time) {
     constexpr double correctorLife = 0.2; // s, since making one takes as long as correcting a frame
     const UWImageView view = frameView();
     const uint32_t scene = timeline_.sceneAtTime(time);
-    const std::optional<UWAnalysis> atCut = timeline_.analysisAtCut(time, view);
-    if (!corrector_ || atCut || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
-        corrector_ = makeObject<UWColorCorrector>(atCut ? *atCut : timeline_.analysisAtTime(time));
-        correctorTime_ = atCut ? -correctorLife : time; // none outlives a frame at a cut
+    UWVideoTimeline::Fit fit = timeline_.fitAtTime(time, frameLevels(view));
+    if (!corrector_ || !fit.isSteady || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
+        if (fit.strangeness > 0)
+            fit.analysis = UWAnalysis::blend(fit.analysis, UWAnalysis::analyseImage(view, job_.settings),
+                                             fit.strangeness);
+        corrector_ = makeObject<UWColorCorrector>(fit.analysis);
+        correctorTime_ = fit.isSteady ? time : -correctorLife;
         correctorScene_ = scene;
     }
+    // A faded frame is corrected in its full light, so that the new film fades as evenly.
+    const bool isFaded = fit.light < 1;
+    if (isFaded)
+        changeLight(view, 1 / std::max(fit.light, 1.0 / 64));
+    const bool hasColours = corrector_->apply(view, view);
+    if (isFaded)
+        changeLight(view, fit.light);
     uint8_t* const brightness = encodedFrame_.data();
     const bool isCorrected =
-        corrector_->apply(view, view) &&
-        (!overlay_ || drawOverlay(view, facts_.orientation, overlay_->imageView())) &&
+        hasColours && (!overlay_ || drawOverlay(view, facts_.orientation, overlay_->imageView())) &&
         runRowsInParallel(
             {.frame = view, .brightness = brightness, .colors = brightness + size_t{width_} * height_});
     return isCorrected ? "" : "Cannot correct the video";

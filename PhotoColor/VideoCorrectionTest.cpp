@@ -212,25 +212,42 @@ TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
     }
 }
 
-// The colours of one scene never reach the other, wherever between two samples the cut lies.
+// The colours of one scene never reach the other, wherever between two samples a cut lies, and however short
+// a shot is. A fade stays even.
 TEST_F(VideoCorrectionThreads, everyFrameHasTheColoursOfItsScene) {
-    const std::string bars = "-f lavfi -i smptebars=s=64x36:r=10:d=";
-    make(bars + "0.7 " + bars + "0.8 " +
-             "-filter_complex '[0]colorchannelmixer=rr=.15:gg=.9:bb=.3[lake];"
-             "[1]colorchannelmixer=rr=.9:gg=.7:bb=.35[sand];[lake][sand]concat=n=2' "
-             "-c:v libx264 -crf 5 -pix_fmt yuv420p",
+    const struct {
+        bool isSand;
+        size_t count; // of frames, ten in a second
+    } shots[] = {{false, 12}, {true, 2}, {false, 7}, {true, 10}, {false, 3}};
+    std::string inputs, filters, parts;
+    std::vector<bool> isSand;
+    for (const auto& shot : shots) {
+        const std::string part = "[part" + std::to_string(isSand.size()) + "]";
+        inputs +=
+            " -f lavfi -i smptebars=s=64x36:r=10:d=" + std::to_string(0.1 * static_cast<double>(shot.count));
+        filters += "[" + std::to_string(&shot - shots) +
+                   "]colorchannelmixer=" + (shot.isSand ? "rr=.9:gg=.7:bb=.35" : "rr=.15:gg=.9:bb=.3") +
+                   part + ";";
+        parts += part;
+        isSand.insert(isSand.end(), shot.count, shot.isSand);
+    }
+    constexpr size_t fadeLength = 6;
+    // Its high bit rate goes over to the new film, so that no colours suffer from coding.
+    make(inputs + " -filter_complex '" + filters + parts + "concat=n=" + std::to_string(std::size(shots)) +
+             ",fade=in:0:" + std::to_string(fadeLength) +
+             "' -c:v libx264 -pix_fmt yuv420p -b:v 2M -maxrate 2M "
+             "-bufsize 2M -x264-params nal-hrd=cbr",
          "film.mp4");
     ASSERT_EQ(correct("film.mp4", "out.mp4"), "");
     const std::string frames =
         outputOf("ffmpeg -v error -i '" + file("out.mp4") + "' -f rawvideo -pix_fmt rgb24 -");
     const size_t size = pictureWidth * pictureHeight * 3;
-    ASSERT_EQ(frames.size(), 15 * size);
-    for (size_t frame = 0; frame < 15; ++frame) {
-        const size_t usual = frame < 7 ? 0 : 14;
-        EXPECT_LT(
-            differences(frames.substr(frame * size, size), frames.substr(usual * size, size), 16).size(),
-            size / 50)
-            << frame;
+    ASSERT_EQ(frames.size(), isSand.size() * size);
+    for (size_t frame = 0; frame < isSand.size(); ++frame) {
+        std::string expected = frames.substr((isSand[frame] ? 25 : 16) * size, size);
+        for (char& value : expected)
+            value = static_cast<char>(static_cast<uint8_t>(value) * std::min(frame, fadeLength) / fadeLength);
+        EXPECT_LT(differences(frames.substr(frame * size, size), expected, 16).size(), size / 50) << frame;
     }
 }
 
@@ -347,10 +364,10 @@ TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
         std::array<uint8_t, 16> pixels{};
         for (int64_t i = 0; program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame; ++i) {
             ASSERT_TRUE(program.read(pixels));
-            EXPECT_EQ(frame.time, i * 500'000'000);
+            EXPECT_EQ(frame.time, std::min<int64_t>(i * 500'000'000, 2'900'000'000));
             colors += pixels[2] > 128 ? 'r' : 'b';
         }
-        EXPECT_EQ(colors, "rrrbbb") << options;
+        EXPECT_EQ(colors, "rrrbbbb") << options;
     }
 }
 

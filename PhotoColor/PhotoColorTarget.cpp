@@ -172,7 +172,8 @@ void PhotoColorTarget::correctLater(ApiHandlerContext& context) {
     queue_->addLambda([request, id = Owned<BaseString>(identifier)] {
         const auto notice = makeObject<BaseDictionary>(), answer = makeObject<BaseDictionary>();
         notice->setObjectForKey(id, "request_id");
-        if (runGuarded("PhotoColor", [&] { correctPhoto(*request, answer); }))
+        const NN<BaseString> place = BaseString::stringWithFormat("PhotoColor correct_async '%s'", id);
+        if (runGuarded(place->text(), [&] { correctPhoto(*request, answer); }))
             notice->setObjectForKey(answer, "result");
         else
             notice->setObjectForKey(nameOf(HeadlessInterfaceStatus::ExceptionWhenComputingValue), "error");

@@ -1,6 +1,7 @@
 #include "Film/FilmWriter.h"
 
 #include <algorithm>
+#include <cstdio>
 #include <cstring>
 #include <string_view>
 
@@ -76,8 +77,14 @@ FilmAnswer FilmWriter::open(const Wishes& wishes) {
     const AVStream* const sound = source_.sound();
     source_.readOnly(sound);
     // Some containers can hold more than they claim, and others refuse a sound that they have looked at.
-    const bool isOpen = (sound && openOutput(wishes, sound)) || openOutput(wishes, nullptr);
-    return {.result = isOpen ? Result::done : Result::cannotWrite};
+    if (sound && openOutput(wishes, sound))
+        return {};
+    if (!openOutput(wishes, nullptr))
+        return {.result = Result::cannotWrite};
+    if (sound)
+        std::fprintf(stderr, "The new film has no sound, since %s can't hold its %s\n", container_->name,
+                     avcodec_get_name(sound->codecpar->codec_id));
+    return {};
 }
 
 FilmAnswer FilmWriter::openEncoder(const Wishes& wishes) {

@@ -350,7 +350,17 @@ TEST_F(VideoCorrectionThreads, endsWhenCancelledOrWhenItsProgramDies) {
     EXPECT_EQ(progress.back(), 1);
 }
 
-// One key frame and a cut: a sample is the frame that is shown at its time, not the key frame before it.
+TEST_F(VideoCorrectionThreads, logsThatAContainerCannotHoldTheSound) {
+    make(std::string("-f lavfi -i testsrc2=s=128x72:r=10:d=1") + sound + "-c:v libx264 -c:a libopus",
+         "film.mkv");
+    const LogCapture log;
+    ASSERT_EQ(correct("film.mkv", "out.mov"), "");
+    EXPECT_EQ(probe("out.mov", "-show_entries stream=codec_type"), "video\n");
+    EXPECT_THAT(log.text(), testing::HasSubstr("The new film has no sound, since mov can't hold its opus"));
+}
+
+// One key frame and a cut: a sample is the frame that is shown at its time, not the key frame before it. The
+// film's last frame comes besides.
 TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
     for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
         make(std::string("-f lavfi -i color=red:s=64x64:r=10:d=1.2 -f lavfi -i color=blue:s=64x64:r=10:d=1.8 "

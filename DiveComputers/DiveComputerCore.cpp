@@ -145,7 +145,7 @@ bool DiveComputerCore::beginControl() {
     if (dive_ || diveEventSince_ == 0)
         return false;
     startDive(diveEventSince_);
-    updateDive(std::max(clock_.latest(), dive_->getStart() + 1), CurrentDive::Stops::Compute);
+    updateDive({std::max(clock_.latest(), dive_->getStart() + 1)}, CurrentDive::Stops::Compute);
     return true;
 }
 
@@ -200,10 +200,11 @@ void DiveComputerCore::startDive(double start) {
     applySetup();
 }
 
-void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
+void DiveComputerCore::updateDive(ReadingClock::Moment moment, CurrentDive::Stops stops) {
     constexpr double logInterval = 10;
+    const double time = moment.time;
     const double duration = time - (notes_.lastModelUpdate > 0 ? notes_.lastModelUpdate : dive_->getStart());
-    updateModel(time, stops);
+    updateModel(moment, stops);
     notes_.addReading(depth_, duration, lastTemperature_);
     notes_.lastModelUpdate = time;
     if (stops == CurrentDive::Stops::Compute)
@@ -213,10 +214,11 @@ void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
         logSample(time);
 }
 
-void DiveComputerCore::updateModel(double time, CurrentDive::Stops stops) {
+void DiveComputerCore::updateModel(ReadingClock::Moment moment, CurrentDive::Stops stops) {
     constexpr double roomTemperature = 293.15;
+    const auto [time, isInDoubt] = moment;
     const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
-    dive_->bridgeGap(depth_, ambientPressure, time);
+    dive_->bridgeGap(depth_, ambientPressure, time, isInDoubt);
     dive_->addSample(depth_, ambientPressure, time,
                      std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
 }

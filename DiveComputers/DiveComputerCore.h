@@ -78,7 +78,6 @@ private:
     void readBreathing(const PN<BaseDictionary>& stored);
 
     ReadingClock::Diver diverAt(double depth) const;
-    bool isInLog(double time, double depth) const;
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
     double ascentRate() const; // m/min, above 0 when ascending
@@ -90,8 +89,8 @@ private:
 
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
-    void updateDive(double time, CurrentDive::Stops stops);
-    void updateModel(double time, CurrentDive::Stops stops);
+    void updateDive(ReadingClock::Moment moment, CurrentDive::Stops stops);
+    void updateModel(ReadingClock::Moment moment, CurrentDive::Stops stops);
     void logSample(double time);
     void updateSurface(double time);
 
@@ -125,7 +124,6 @@ private:
     double noFlyUntil_ = 0; // by the rule of hours
 
     ReadingClock clock_;
-    bool isRestored_ = false;     // and no new reading has come since
     double depth_ = 0;            // for the model
     double lastKnownDepth_ = 0;   // within the sensor's range
     double sensorLimitSince_ = 0; // 0 while the depth is known

@@ -23,6 +23,13 @@ public:
         core_->registerSample(start + clockChange + time, depth, celsius + 273.15);
         time_ = time;
         depth_ = depth;
+        readings_.emplace_back(time, depth);
+    }
+    // Readings of before.
+    void sampleAgain(double from, double until) {
+        for (const auto& [time, depth] : readings_)
+            if (time >= from && time <= until)
+                core_->registerSample(start + clockChange + time, depth, NAN);
     }
     void goTo(double depth, double seconds, double step = 10) {
         const double from = depth_, begin = time_;
@@ -58,6 +65,7 @@ public:
 private:
     Owned<DiveComputerCore> core_ = makeObject<DiveComputerCore>();
     double time_ = 0, depth_ = 0;
+    std::vector<std::pair<double, double>> readings_; // each a time and a depth
 };
 
 const char* const rebreather = R"({"mode": "ccr", "diluent": {"oxygen": 0.18, "helium": 0.45},
@@ -520,19 +528,13 @@ TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
     const struct {
         When when;
         double change;
-        bool mayRestart = true;
     } rows[] = {
-        {When::AtSurface, -10 * minute},
-        {When::AtSurface, -hour},
-        {When::AtDepth, -10 * minute, false}, // after a restart these might be the readings of before
-        {When::AtDepth, -hour},
-        {When::AtDepth, 10 * hour},
-        {When::AtStop, -10 * minute},
-        {When::AtStop, -10 * hour},
-        {When::AtStop, 10 * hour},
+        {When::AtSurface, -10 * minute}, {When::AtSurface, -hour},   {When::AtDepth, -10 * minute},
+        {When::AtDepth, -hour},          {When::AtDepth, 10 * hour}, {When::AtStop, -10 * minute},
+        {When::AtStop, -10 * hour},      {When::AtStop, 10 * hour},
     };
-    for (const auto& [when, change, mayRestart] : rows)
-        for (const bool restarts : {false, mayRestart})
+    for (const auto& [when, change] : rows)
+        for (const bool restarts : {false, true})
             EXPECT_NEAR(timeToSurface(when, change, restarts), expected, 2 * minute) << change << restarts;
 
     Host atOnceDeep; // whose log says nothing about the way down
@@ -580,32 +582,55 @@ TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
     EXPECT_NEAR(nextDive(24 * hour), nextDive(0), 2 * minute);
 }
 
+TEST(DiveComputerCore, lateReadingsInARowHideNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double depth, double lateness, double span, bool restarts) {
+        Host host;
+        host.goTo(35, 2 * minute, 5);
+        host.goTo(35, 25 * minute, 5);
+        host.goTo(depth, 3 * minute, 5);
+        for (int count = 0; count < 10; ++count) {
+            host.goTo(depth, minute, 5);
+            if (restarts)
+                host.restart();
+            host.sampleAgain(host.time() - lateness, host.time() - lateness + span);
+        }
+        host.goTo(depth, 10, 1);
+        return host.read("tts");
+    };
+    for (const double depth : {35.0, 9.0})
+        for (const bool restarts : {false, true}) {
+            const double expected = timeToSurface(depth, 0, -1, false);
+            constexpr std::pair<double, double> rows[] = {
+                {50, 15}, {5 * minute, 50}, {10 * minute, 30}, {20 * minute, 50}};
+            for (const auto& [lateness, span] : rows)
+                EXPECT_NEAR(timeToSurface(depth, lateness, span, restarts), expected, minute)
+                    << depth << " " << lateness << " " << span << " " << restarts;
+            // These look like those after a clock that was set back at that depth.
+            EXPECT_GE(timeToSurface(depth, minute, minute, restarts), expected - minute) << depth;
+            EXPECT_GE(timeToSurface(depth, 3 * minute, 2 * minute, restarts), expected - minute) << depth;
+        }
+}
+
 TEST(DiveComputerCore, readingsThatAreHandedInAgainChangeNothing) {
     BaseAutoreleasePool pool;
-    for (const double isOver : {false, true}) {
-        std::vector<std::pair<double, double>> journal;
-        Host host;
-        const auto goTo = [&](double depth, double seconds) {
-            const double from = journal.empty() ? 0 : journal.back().second, begin = host.time();
-            for (double time = 1; time <= seconds; ++time) {
-                journal.emplace_back(begin + time, from + (depth - from) * time / seconds);
-                host.sample(journal.back().first, journal.back().second);
+    for (const bool isOver : {false, true})
+        for (const bool restarts : {false, true}) {
+            Host host;
+            host.goTo(35, 2 * minute, 1);
+            host.goTo(35, 15 * minute, 1);
+            host.goTo(12, 2 * minute, 1);
+            if (isOver) {
+                host.goTo(0, 2 * minute, 1);
+                host.goTo(0, 2 * minute, 1);
             }
-        };
-        goTo(35, 2 * minute);
-        goTo(35, 15 * minute);
-        goTo(12, 2 * minute);
-        if (isOver) {
-            goTo(0, 2 * minute);
-            goTo(0, 2 * minute);
+            EXPECT_NE(host->isDiving(), isOver);
+            if (restarts)
+                host.restart();
+            const std::string before = json(host->saveState());
+            host.sampleAgain(0, host.time());
+            EXPECT_EQ(json(host->saveState()), before) << isOver << restarts;
         }
-        EXPECT_NE(host->isDiving(), isOver);
-        host.restart();
-        const std::string before = json(host->saveState());
-        for (const auto& [time, depth] : journal)
-            host.sample(time, depth);
-        EXPECT_EQ(json(host->saveState()), before);
-    }
 }
 
 TEST(DiveComputerCore, aDepthThatHardlyChangesOverLostReadingsHidesNoStops) {

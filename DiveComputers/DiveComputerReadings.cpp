@@ -13,12 +13,10 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
     const Reading last = {clock_.latest(), recent_.empty() ? depth_ : recent_.back().depth};
     if (!std::isfinite(hostTime))
         return;
-    const bool isKnown = isRestored_ && isInLog(clock_.evenTime(hostTime), depth);
-    const std::optional<double> evenTime = clock_.read(hostTime, diverAt(depth), isKnown);
-    if (!evenTime)
+    const std::optional<ReadingClock::Moment> moment = clock_.read(hostTime, depth, diverAt(depth));
+    if (!moment)
         return;
-    const double time = *evenTime;
-    isRestored_ = false;
+    const double time = moment->time;
     if (time < last.time) { // which was false
         recent_.clear();
         lastSurfaceUpdate_ = diveEventSince_ = 0;
@@ -43,7 +41,7 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
 
     constexpr double shortestStep = 1, stopsInterval = 10;
     if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
-        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
+        updateDive(*moment, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
                              ? CurrentDive::Stops::Compute
                              : CurrentDive::Stops::Keep);
     detectEnd(time);
@@ -53,34 +51,6 @@ ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
     if (!dive_)
         return diveEventSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
     return ReadingClock::diverInDive(depth, depth_);
-}
-
-// Whether this dive or the last one, as it was logged, had the diver there.
-bool DiveComputerCore::isInLog(double time, double depth) const {
-    constexpr double slack = 1; // m
-    double start = 0, before = 0, after = 0;
-    PN<BaseArray> samples;
-    if (dive_) {
-        start = dive_->getStart();
-        samples = notes_.samples;
-        after = depth_;
-    } else if (previousDive_) {
-        start = previousDive_->getStart();
-        samples =
-            BaseDictionary::arrayForKey(BaseDictionary::dictionaryForKey(pendingDive_, "dive"), "samples");
-    }
-    if (time < start) // where he was at the surface
-        return !(depth >= LiveSetup::diveDepth);
-    for (const auto& sample : BaseArray::items<BaseDictionary>(samples)) {
-        const double logged = BaseDictionary::numberForKey(sample, "depth", 0);
-        if (start + BaseDictionary::numberForKey(sample, "t", 0) > time) {
-            after = logged;
-            break;
-        }
-        before = logged;
-    }
-    const auto [shallow, deep] = std::minmax(before, after);
-    return !(depth < shallow - slack || std::min(depth, setup_.sensorMaxDepth) > deep + slack);
 }
 
 double DiveComputerCore::depthFromPressure(double ambientPressure) const {
@@ -164,7 +134,7 @@ void DiveComputerCore::goOnFromJump(double time) {
     beforeJump_ = nullptr;
     if (!dive_)
         return;
-    updateModel(time, CurrentDive::Stops::Keep);
+    updateModel({time}, CurrentDive::Stops::Keep);
     previousDive_ = finishedDive();
 }
 

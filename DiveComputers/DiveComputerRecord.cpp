@@ -19,7 +19,7 @@ PN<BaseDictionary> DiveComputerCore::endDive() {
 
 void DiveComputerCore::finishDive(double end) {
     if (end > dive_->getLastSampleTime())
-        updateDive(end, CurrentDive::Stops::Compute);
+        updateDive({end}, CurrentDive::Stops::Compute);
     if (end > notes_.lastLog)
         logSample(end);
 

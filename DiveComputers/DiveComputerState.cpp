@@ -67,6 +67,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
         {"clock_offset", clock_.offset()},
+        {"clock", clock_.toDictionary()},
         {"before_jump", beforeJump_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
@@ -118,8 +119,8 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     notes_.setPointFirst = setPointIn(state, "setpoint_first", notes_.setPointMin);
 
     const double lastSample = isTime(number("last_sample")) ? number("last_sample") : 0;
-    clock_ = ReadingClock(lastSample, number("clock_offset"));
-    isRestored_ = true;
+    clock_ = ReadingClock::fromDictionary(BaseDictionary::dictionaryForKey(state, "clock"), lastSample,
+                                          number("clock_offset"));
     const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample); };
     diveEventSince_ = time("dive_event_since");
     notes_.lastModelUpdate = time("last_model");

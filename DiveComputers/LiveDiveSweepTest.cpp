@@ -25,6 +25,7 @@ struct LiveDive {
     double falseMinutes = 0;         // at the bottom with a sensor that reads 0 m
     bool switchesGas = true;         // when the computer suggests it
     bool controlsLate = false;       // after minutes without readings, and before the next one
+    double repeatedMinutes = 0;      // of readings that the host hands in again, every ten minutes
 };
 
 std::ostream& operator<<(std::ostream& out, const LiveDive& dive) {
@@ -38,7 +39,8 @@ std::ostream& operator<<(std::ostream& out, const LiveDive& dive) {
                << (dive.lostMinutes ? ", without readings for a time" : "")
                << (dive.falseMinutes ? ", at 0 m for the sensor" : "")
                << (dive.switchesGas ? "" : ", on one gas")
-               << (dive.controlsLate ? ", with late controls" : "");
+               << (dive.controlsLate ? ", with late controls" : "")
+               << (dive.repeatedMinutes ? ", with repeated readings" : "");
 }
 
 class ObedientDiver {
@@ -91,7 +93,8 @@ public:
             const NN<BaseDictionary> screen = core_->screenState();
             readAlarms(screen);
             const double suggested = BaseDictionary::numberForKey(screen, "suggested_gas");
-            if (suggested >= 0 && dive_.switchesGas) {
+            if (suggested >= 0 && canBreathe(dive_.gases[static_cast<size_t>(suggested)]) &&
+                dive_.switchesGas) {
                 loseReadings();
                 EXPECT_TRUE(core_->switchGas(static_cast<uint32_t>(suggested)));
                 gas_ = dive_.gases[static_cast<size_t>(suggested)];
@@ -120,7 +123,25 @@ private:
             }
     }
 
-    void sample() { core_->registerSample(1e9 + time_, hasFailedSensor_ ? 0 : depth_, NAN); }
+    bool canBreathe(const Mix& gas) {
+        constexpr double leanest = 0.18, richest = 1.61; // atm, a decimetre below 1.6
+        const double ppO2 = gas.oxygen * (dive_.surfacePressure + depth_ * 1030 * 9.81) / atmosphere;
+        if (ppO2 >= leanest && ppO2 <= richest)
+            return true;
+        harm_ << "\n    is to breathe " << gas.oxygen * 100 << " % at " << depth_ << " m";
+        return false;
+    }
+
+    void sample() {
+        readings_.emplace_back(time_, hasFailedSensor_ ? 0 : depth_);
+        core_->registerSample(1e9 + time_, readings_.back().second, NAN);
+        if (dive_.repeatedMinutes == 0 || time_ < nextRepetition_)
+            return;
+        nextRepetition_ = time_ + 600;
+        for (const auto& [time, depth] : readings_)
+            if (time > time_ - dive_.repeatedMinutes * 60)
+                core_->registerSample(1e9 + time, depth, NAN);
+    }
 
     void loseReadings() {
         constexpr double seconds = 5 * 60;
@@ -163,6 +184,8 @@ private:
     Mix gas_{};
     bool isOnLoop_ = false;
     double depth_ = 0, time_ = 0;
+    std::vector<std::pair<double, double>> readings_; // each a time and a depth
+    double nextRepetition_ = 600;
     bool hasFailedSensor_ = false;
     bool sawCeiling_ = false;
     std::ostringstream harm_;
@@ -199,7 +222,8 @@ TEST(LiveDiveSweep, whoDoesWhatTheScreenSaysComesUpUnharmed) {
                                      .lostMinutes = count % 7 == 3 ? 20.0 : 0,
                                      .falseMinutes = count % 7 == 5 ? 20.0 : 0,
                                      .switchesGas = count % 3 != 2,
-                                     .controlsLate = count % 4 == 1});
+                                     .controlsLate = count % 4 == 1,
+                                     .repeatedMinutes = count % 5 == 2 ? 4.0 : 0});
                 }
     for (const LiveDive& dive : dives) {
         BaseAutoreleasePool pool;

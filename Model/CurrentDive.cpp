@@ -113,7 +113,7 @@ void CurrentDive::bridgeStart(double depth, double time) {
         loadTissues(depth, absolutePressureAtDepth(depth, water_), start_ + 1);
 }
 
-void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
+void CurrentDive::bridgeGap(double depth, double ambientPressure, double time, bool isInDoubt) {
     constexpr double surface = 0.9;                                  // m
     constexpr double longestTrusted = 3600;                          // s
     constexpr double longest = 20 * 60;                              // s, for the stay and for the way up
@@ -124,7 +124,7 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     if (!(ambientPressure_ > 0))
         return;
     isBreathInDoubt_ = gap > longestGap && isOtherBreath();
-    isTimeInDoubt_ = gap > longestTrusted && depth >= surface;
+    isTimeInDoubt_ = isInDoubt || (gap > longestTrusted && depth >= surface);
     const bool isHigher = change < 0;
     double way = isHigher ? -change / ascent : change / fastestDescent;
     if (way > slack * gap) // it may be the sensor that has jumped

@@ -283,21 +283,22 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(hostTime))
         return;
     const double depth = depthFromAbsolutePressure(ambientPressure, water()), lastTime = clock_.latest();
-    const std::optional<double> time = clock_.read(hostTime, diverAt(depth));
-    if (!time)
+    const std::optional<ReadingClock::Moment> moment = clock_.read(hostTime, depth, diverAt(depth));
+    if (!moment)
         return;
+    const double time = moment->time;
     temperature_ = temperature;
-    if (*time < lastTime) { // which was false
+    if (time < lastTime) { // which was false
         thresholdSince_ = 0;
-    } else if (*time - lastTime > longestGap) { // nobody knows what he did since
+    } else if (time - lastTime > longestGap) { // nobody knows what he did since
         if (dive_)
             finishDive();
         thresholdSince_ = 0;
     }
     if (!dive_)
-        detectStart(*time, depth);
+        detectStart(time, depth);
     if (dive_)
-        updateDive(*time, depth, ambientPressure);
+        updateDive(*moment, depth, ambientPressure);
     else
         storeDives();
     lastDepth_ = depth;
@@ -321,10 +322,11 @@ void Computer::detectStart(double time, double depth) {
     }
 }
 
-void Computer::updateDive(double time, double depth, double ambientPressure) {
+void Computer::updateDive(ReadingClock::Moment moment, double depth, double ambientPressure) {
     constexpr double roomTemperature = 293.15;      // K
     constexpr double surfaced = 0.5, shortest = 59; // m, s
-    dive_->bridgeGap(depth, ambientPressure, time);
+    const auto [time, isInDoubt] = moment;
+    dive_->bridgeGap(depth, ambientPressure, time, isInDoubt);
     dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,
                      CurrentDive::Stops::Compute);
     if (depth >= surfaced)

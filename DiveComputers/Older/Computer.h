@@ -59,7 +59,7 @@ private:
     ReadingClock::Diver diverAt(double depth) const;
     void detectStart(double time, double depth);
     void startDive(double start);
-    void updateDive(double time, double depth, double ambientPressure);
+    void updateDive(ReadingClock::Moment moment, double depth, double ambientPressure);
     void finishDive();
     void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();

@@ -693,6 +693,39 @@ TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
         }
 }
 
+TEST(DiveComputerCore, aSensorThatFailsEarlyOrBetweenRareReadingsHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double firstMinutes, double step, double falseMinutes) {
+        Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}], "sensor_max_depth": 60})");
+        host.goTo(30, 90, step);
+        host.goTo(30, firstMinutes * minute, step);
+        for (double elapsed = 0; elapsed < falseMinutes * minute; elapsed += step)
+            host.sample(host.time() + step, 0);
+        host.sample(host.time() + step, 30);
+        host.goTo(30, (30 - firstMinutes - falseMinutes) * minute, step);
+        return host.read("tts");
+    };
+    for (const double step : {1, 10, 30})
+        for (const double firstMinutes : {1, 10})
+            EXPECT_NEAR(timeToSurface(firstMinutes, step, 15), timeToSurface(firstMinutes, step, 0),
+                        2 * minute)
+                << step << " " << firstMinutes;
+}
+
+TEST(DiveComputerCore, aFreediverHasNoStops) {
+    BaseAutoreleasePool pool;
+    for (const double step : {1, 10, 30}) {
+        Host host;
+        for (int count = 0; count < 20; ++count) {
+            host.goTo(20, 30, step);
+            host.goTo(20, minute, step);
+            EXPECT_FALSE(host.read("stop_time") > 0) << step << " " << count;
+            host.goTo(0, 30, step);
+            host.goTo(0, 3 * minute, step);
+        }
+    }
+}
+
 TEST(DiveComputerCore, whoReallyCameUpFastHasRested) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](double lastMetres) {

@@ -42,8 +42,8 @@ void DiveComputerCore::registerSample(double hostTime, double depth, double temp
     constexpr double shortestStep = 1, stopsInterval = 10;
     if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
         updateDive(*moment, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
-                             ? CurrentDive::Stops::Compute
-                             : CurrentDive::Stops::Keep);
+                                ? CurrentDive::Stops::Compute
+                                : CurrentDive::Stops::Keep);
     detectEnd(time);
 }
 
@@ -95,33 +95,53 @@ const char* DiveComputerCore::phase() const {
     return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
 }
 
-// Sensors that fail for a while read 0 m, and no diver rises so fast. Freedivers do, but they don't stay
-// long. When he is back as fast, what he has breathed meanwhile must count: the readings in between were
-// lost.
+// Sensors that fail for a while read 0 m. When the depth is back as fast as it went, the readings in between
+// were lost, and what he has breathed meanwhile must count. How fast a jump is depends on how often readings
+// come: the slower it looks, the sooner the depth must be back, for a diver may really have been up.
 void DiveComputerCore::followJumps(Reading last, Reading now) {
-    constexpr double shallowest = 2, fastest = 1;           // m, m/s
-    constexpr double longestFreedive = 300, longest = 3600; // s
-    const bool isJump = std::abs(now.depth - last.depth) > fastest * (now.time - last.time);
+    constexpr double shallowest = 2;        // m
+    constexpr double certain = 0.5;         // m/s
+    constexpr double longestCertain = 3600; // s
+    const double speed = std::abs(now.depth - last.depth) / std::max(0.001, now.time - last.time);
+    const double longest = longestCertain * std::min(1.0, speed / certain);
     if (dive_ && last.depth >= surfaced && now.depth < surfaced) {
-        const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
-        const bool mayBeSensor = isJump && last.depth > shallowest &&
-                                 (isContinued || last.time - dive_->getStart() > longestFreedive);
+        const double slowest = slowestJump(last.time);
         beforeJump_ = nullptr;
-        if (mayBeSensor) {
+        if (speed > slowest && last.depth > shallowest) {
             beforeJump_ = breathing();
-            beforeJump_->setObjectsForKeys({{"dive", storedDive()}, {"dive_setup", copyOf(*diveSetup_)}});
+            beforeJump_->setObjectsForKeys({{"dive", storedDive()},
+                                            {"dive_setup", copyOf(*diveSetup_)},
+                                            {"slowest", slowest},
+                                            {"until", last.time + longest}});
         }
     } else if (beforeJump_ && last.depth < surfaced && now.depth >= surfaced) {
         const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(beforeJump_, "dive");
-        if (!isJump || now.time - BaseDictionary::numberForKey(dive, "last_sample", 0) > longest) {
+        const double until = std::min(BaseDictionary::numberForKey(beforeJump_, "until", 0),
+                                      BaseDictionary::numberForKey(dive, "last_sample", 0) + longest);
+        if (speed <= BaseDictionary::numberForKey(beforeJump_, "slowest", certain) || now.time > until) {
             beforeJump_ = nullptr;
         } else if (dive_) {
             dive_->decodeFromDictionary(dive);
             notes_.lastModelUpdate = dive_->getLastSampleTime();
             notes_.lastStops = 0;
             beforeJump_ = nullptr;
+            lastSurfaced_ = 0;
         }
     }
+    if (now.depth < surfaced)
+        lastSurfaced_ = now.time;
+}
+
+// In m/s, from which on it may be the sensor that rises. Freedivers are fast, but they don't stay long, and
+// they need no more than one gas.
+double DiveComputerCore::slowestJump(double time) const {
+    constexpr double diver = 11 / 60.0, freediver = 1.5;
+    constexpr double longestFreedive = 300; // s
+    const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
+    const bool mayHoldBreath = !setup_.isClosedCircuit && BaseArray::count(setup_.gases) < 2 &&
+                               !isContinued &&
+                               time - std::max(dive_->getStart(), lastSurfaced_) <= longestFreedive;
+    return mayHoldBreath ? freediver : diver;
 }
 
 // The sensor had ended the dive, which went on until now.

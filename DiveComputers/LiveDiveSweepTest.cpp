@@ -76,11 +76,10 @@ public:
             goTo(dive_.depth * 4 / 5, wayUp, wayUp);
         }
         if (dive_.falseMinutes > 0) {
-            goTo(depth_, 1, 1);
             hasFailedSensor_ = true;
             goTo(depth_, dive_.falseMinutes * 60, step);
             hasFailedSensor_ = false;
-            goTo(depth_, 2 * step, 1);
+            goTo(depth_, 2 * step, step);
         }
         if (dive_.circuit == Circuit::Bailout) {
             loseReadings();

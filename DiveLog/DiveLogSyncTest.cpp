@@ -340,7 +340,9 @@ TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
               R"({"changed":["a"],"deleted":[],"missing_photos":["q.jpg"],"photos":[],"push_again":[]})");
     EXPECT_EQ(apply(dive),
               R"({"changed":[],"deleted":[],"missing_photos":["q.jpg"],"photos":[],"push_again":[]})");
+    write("received", "y");
     EXPECT_EQ(apply(photo), stored);
+    EXPECT_EQ(read("photos/p.jpg"), "x"); // a full disk could cost what is replaced
     EXPECT_EQ(pending(), "");
     apply(R"({"dives": [{"uuid": "a", "start": 1, "number": 1}]})");
     EXPECT_EQ(tree(), "log.sqlite photos/ photos/thumbnails/ received ");

@@ -54,6 +54,18 @@ double SketchScene::surfaceElevation(PlanPoint point) const {
     return elevation;
 }
 
+double SketchScene::markElevation(const SketchMark& mark) const {
+    if (mark.hasDepth())
+        return -mark.depth;
+    constexpr std::string_view kindsAtSurface[] = {"mooring",    "shot_line", "buoy",  "entry",
+                                                   "exit",       "pick_up",   "boat",  "flag",
+                                                   "lighthouse", "parking",   "ladder"};
+    const bool isAtSurface = mark.type == SketchMarkType::Symbol &&
+                             std::ranges::find(kindsAtSurface, mark.kind) != std::end(kindsAtSurface);
+    const double ground = surfaceElevation(mark.point);
+    return isAtSurface ? std::max(ground, 0.0) : ground; // on land above it
+}
+
 int32_t SketchScene::levelIndex(double elevation) const {
     const std::vector<double>& levels = content_.depthLevels;
     const auto above = std::upper_bound(levels.begin(), levels.end(), elevation + 1e-6);
@@ -77,7 +89,7 @@ std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
     const auto at = [](PlanPoint point, double elevation) { return ScenePoint{point.x, point.y, elevation}; };
     for (const SketchMark& mark : content_.marks)
         if (mark.type != SketchMarkType::Label && mark.id == id)
-            return at(mark.point, mark.hasDepth() ? -mark.depth : surfaceElevation(mark.point));
+            return at(mark.point, markElevation(mark));
     for (const SketchLine& line : content_.lines)
         if (line.id == id) {
             const PlanPoint middle = line.points[line.points.size() / 2];

@@ -102,7 +102,11 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
         {"type": "wall", "id": "w", "points": [[10, 10], [50, 30], [99, 99]]},
         {"type": "label", "id": "l", "point": [1, 1]}, {"type": "symbol", "id": "s", "point": [20, 20]},
         {"type": "symbol", "id": "floating", "point": [20, 20], "depth": 2},
-        {"type": "symbol", "id": "on top", "point": [50, 10]}])");
+        {"type": "symbol", "id": "on top", "point": [50, 10]},
+        {"type": "area", "depth": -3, "points": [[0, 70], [60, 70], [60, 99], [0, 99]]},
+        {"type": "symbol", "id": "boat", "kind": "boat", "point": [20, 20]},
+        {"type": "symbol", "id": "anchor", "kind": "anchor", "point": [20, 20]},
+        {"type": "symbol", "id": "parking", "kind": "parking", "point": [20, 80]}])");
     EXPECT_EQ(scene.groundDepth({10, 10}), 5);
     EXPECT_EQ(scene.groundDepth({50, 10}), 12); // the later area lies on top
     EXPECT_EQ(scene.groundDepth({99, 99}), 30);
@@ -120,6 +124,9 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
     EXPECT_THAT(anchor("s"), ElementsAre(20, 20, -5));
     EXPECT_THAT(anchor("floating"), ElementsAre(20, 20, -2));
     EXPECT_THAT(anchor("on top"), ElementsAre(50, 10, -9));
+    EXPECT_THAT(anchor("boat"), ElementsAre(20, 20, 0)); // afloat
+    EXPECT_THAT(anchor("anchor"), ElementsAre(20, 20, -5));
+    EXPECT_THAT(anchor("parking"), ElementsAre(20, 80, 3)); // on land
     EXPECT_THAT(anchor("l"), ElementsAre());
 
     EXPECT_EQ(json(SketchScene::depthsAt(scene.sketch(), {10, 10, 50, 10, 99, 99, 4})), "[5,12,30]");

@@ -26,9 +26,9 @@ double stemLength(const SketchOptions& options, std::string_view kind = {}) {
 
 using SymbolsById = std::unordered_map<std::string_view, const SketchMark*>;
 
-// Where a mark is: at its own depth, or on what lies under it.
+// Where a mark is: at its own depth, on what lies under it, or afloat.
 ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
-    return {mark.point.x, mark.point.y, mark.hasDepth() ? -mark.depth : scene.surfaceElevation(mark.point)};
+    return {mark.point.x, mark.point.y, scene.markElevation(mark)};
 }
 
 void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById& symbols) {

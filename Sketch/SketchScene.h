@@ -167,7 +167,8 @@ public:
     const SketchArea* depthAreaAt(PlanPoint point) const; // the topmost area with a depth; null outside
     double groundDepth(PlanPoint point) const; // of the relief, else of the topmost area with a depth
     double groundElevation(PlanPoint point) const { return -groundDepth(point); }
-    double surfaceElevation(PlanPoint point) const; // the same with the tops of objects
+    double surfaceElevation(PlanPoint point) const;     // the same with the tops of objects
+    double markElevation(const SketchMark& mark) const; // its own, else where it stands or floats
     int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
     // Of an area without a depth; SketchPlanLayers.cpp.
     int32_t natureSublayer(const SketchArea& area) const;

@@ -4,6 +4,8 @@
 #include "Sketch/SketchSymbols.h"
 
 #include <algorithm>
+#include <map>
+#include <numbers>
 
 // The site in section: the distance along a line across the page, the depth down the page. The view either
 // cuts the plan, along a route or any other line, or holds items of its own, drawn in distances and depths.
@@ -35,6 +37,14 @@ struct ProfileRoute {
     std::vector<bool> isBeside;
 };
 
+// Where the name of something drawn goes, see SketchLabel.
+struct NamePlace {
+    double x;
+    double y;
+    double lift;
+    bool isHazard = false;
+};
+
 class ProfileView {
 public:
     explicit ProfileView(SketchScene& scene)
@@ -51,10 +61,11 @@ public:
         exaggeration_ = wanted > 0 ? std::min(wanted, 50.0) : std::clamp(0.35 * length_ / range, 1.0, 30.0);
         bottom_ -= 0.08 * range;
         left_ = 3.5 * options_.textSize + margin;
-        const double height = options_.height - margin - (2 * options_.textSize + margin);
+        const double above = std::max(margin, 1.75 * options_.textSize); // for boats on the surface
+        const double height = options_.height - above - (2 * options_.textSize + margin);
         const double span = (top_ - bottom_) * exaggeration_;
         scale_ = std::max(std::min(height / span, (options_.width - left_ - margin) / length_), 1e-6);
-        upper_ = (height - span * scale_) / 2 + margin;
+        upper_ = (height - span * scale_) / 2 + above;
     }
 
     double exaggeration() const { return exaggeration_; }
@@ -72,7 +83,11 @@ public:
             for (const ProfileRoute& route : routes_)
                 renderRoute(route);
             for (const SketchMark& mark : content_.marks)
-                renderMark(mark);
+                if (mark.type == SketchMarkType::Symbol)
+                    renderSymbol(mark);
+            for (const SketchMark& mark : content_.marks)
+                if (mark.type == SketchMarkType::Label)
+                    renderName(mark);
         } else {
             for (const ProfileItem& item : items_)
                 renderItem(item);
@@ -239,7 +254,7 @@ private:
                                   .item = item.id}),
                 {.layer = SketchLayer::site, .order = 3});
         } else if (item.type == "label") {
-            addLabel(path[0], path[1], 0, sketchText(item.item, "text"), item.id);
+            addLabel({path[0], path[1], 0}, sketchText(item.item, "text"), item.id);
         }
     }
 
@@ -319,6 +334,9 @@ private:
                                      color);
             shape.stroke = scaleColor(color, 0.6);
             add(std::move(shape), 2, object.id);
+            namePlaces_.try_emplace(object.id,
+                                    NamePlace{x((first->distance + std::prev(end)->distance) / 2),
+                                              y(object.height - object.depth), 1.2 * options_.textSize});
             first = end;
         }
     }
@@ -343,24 +361,75 @@ private:
         }
     }
 
-    void renderMark(const SketchMark& mark) {
+    void renderSymbol(const SketchMark& mark) {
         const auto distance = distanceNear(mark.point);
         if (!distance)
             return;
-        if (mark.type == SketchMarkType::Symbol) {
-            const double elevation = mark.hasDepth() ? -mark.depth : scene_.surfaceElevation(mark.point);
-            scene_.addPrimitives(drawSketchSymbol({.kind = mark.kind,
-                                                   .x = x(*distance),
-                                                   .y = y(elevation) - options_.textSize,
-                                                   .size = 1.5 * options_.textSize,
-                                                   .number = mark.number,
-                                                   .strength = mark.strength,
-                                                   .item = mark.id}),
-                                 {.layer = SketchLayer::site, .order = 4});
-        } else if (mark.type == SketchMarkType::Label && mark.anchor.empty()) {
-            const double elevation = mark.hasDepth() ? -mark.depth : scene_.groundElevation(mark.point);
-            addLabel(x(*distance), y(elevation), 1.2 * options_.textSize, mark.text, mark.id);
+        const double size = 1.5 * options_.textSize;
+        const CanvasBox place =
+            freePlace(x(*distance), y(scene_.markElevation(mark)) - options_.textSize, size);
+        const double middleX = place.left + size / 2, middleY = place.top + size / 2;
+        namePlaces_.try_emplace(
+            mark.id, NamePlace{middleX, middleY, size / 2 + 0.85 * options_.textSize, mark.kind == "hazard"});
+        const DrawKey key{.layer = SketchLayer::site, .order = 4};
+        SketchSymbol symbol{.kind = mark.kind,
+                            .x = middleX,
+                            .y = middleY,
+                            .size = size,
+                            .number = mark.number,
+                            .strength = mark.strength,
+                            .item = mark.id};
+        if (mark.kind == "current") {
+            const PageDirection direction = directionOnPage(*distance, mark.rotation);
+            if (direction == PageDirection::Away || direction == PageDirection::Nearer)
+                return scene_.addPrimitives(drawCurrentAcross(symbol, direction == PageDirection::Away), key);
+            symbol.rotation = direction == PageDirection::Right ? 90 : 270;
         }
+        scene_.addPrimitives(drawSketchSymbol(symbol), key);
+    }
+
+    // What stands at the same distance, as a boat and its shot line do, stands side by side.
+    CanvasBox freePlace(double middleX, double middleY, double size) {
+        const auto placeAside = [&](int steps) {
+            const double left = middleX - size / 2 + steps * (size + 1), top = middleY - size / 2;
+            return CanvasBox{left, top, left + size, top + size};
+        };
+        CanvasBox place = placeAside(0);
+        for (const int steps : {0, 1, -1, 2, -2})
+            if (const CanvasBox free = placeAside(steps);
+                free.left >= 0 && free.right <= options_.width &&
+                std::ranges::none_of(symbols_,
+                                     [&](const CanvasBox& other) { return free.overlaps(other); })) {
+                place = free;
+                break;
+            }
+        symbols_.push_back(place);
+        scene_.reserveBox(place);
+        return place;
+    }
+
+    // At what it names, else at its own place.
+    void renderName(const SketchMark& name) {
+        if (const auto place = namePlaces_.find(name.anchor);
+            !name.anchor.empty() && place != namePlaces_.end())
+            return addLabel(place->second, name.text, name.id);
+        const std::optional<ScenePoint> point =
+            name.anchor.empty()
+                ? ScenePoint{name.point.x, name.point.y,
+                             name.hasDepth() ? -name.depth : scene_.groundElevation(name.point)}
+                : scene_.itemAnchor(name.anchor);
+        if (const auto distance = point ? distanceNear({point->x, point->y}) : std::nullopt)
+            addLabel({x(*distance), y(point->z), 1.2 * options_.textSize}, name.text, name.id);
+    }
+
+    // Where something that moves over the plan goes in the section: to whichever of the four it is nearest.
+    enum class PageDirection : uint8_t { Away, Right, Nearer, Left };
+    PageDirection directionOnPage(double distance, double bearing) const {
+        const PlanPoint from = interpolateAlongPolyline(section_, distance - 0.001 * length_);
+        const PlanPoint to = interpolateAlongPolyline(section_, distance + 0.001 * length_);
+        const double sectionBearing = std::atan2(to.x - from.x, to.y - from.y);
+        const double quarters = (radians(bearing) - sectionBearing) / (std::numbers::pi / 2);
+        return static_cast<PageDirection>(std::lround(std::remainder(quarters, 4) + 5) % 4);
     }
 
     // Where along the section a point of the plan belongs; none when it lies too far from it.
@@ -373,14 +442,15 @@ private:
     }
 
     double routeWidth() const { return std::max(0.25 * options_.textSize, 2.0); }
-    void addLabel(double labelX, double labelY, double lift, std::string text, std::string item) {
-        scene_.addLabel({.x = labelX,
-                         .y = labelY,
-                         .lift = lift,
+    void addLabel(const NamePlace& place, std::string text, std::string item) {
+        scene_.addLabel({.x = place.x,
+                         .y = place.y,
+                         .lift = place.lift,
                          .text = std::move(text),
                          .size = options_.textSize,
                          .item = std::move(item),
-                         .isBold = true});
+                         .isBold = true,
+                         .isHazard = place.isHazard});
     }
 
     // The axis of depths and the scale bar
@@ -424,6 +494,8 @@ private:
     const MeasuredPolyline section_;
     std::vector<Sample> samples_;
     std::vector<ProfileRoute> routes_;
+    std::vector<CanvasBox> symbols_;
+    std::map<std::string_view, NamePlace> namePlaces_; // of the symbols and the cut objects
 
     double length_;  // metres
     double top_ = 0; // elevations

@@ -119,6 +119,49 @@ TEST(SketchProfile, showsMarksAtTheirDepths) {
     EXPECT_EQ(depthOf(R"("point": [80, 40], "depth": 3)"), onPlateau - 5);
 }
 
+// Up would be the surface. What runs across the section is a disc with an arrow's feathers or its tip.
+TEST(SketchProfile, showsWhereCurrentsGo) {
+    const struct {
+        const char* section;
+        int bearing;
+        const char* expected;
+    } cases[] = {
+        {"[[0, 50], [100, 50]]", 90, "right"},  {"[[0, 50], [100, 50]]", 240, "left"},
+        {"[[0, 50], [100, 50]]", -10, "away"},  {"[[0, 50], [100, 50]]", 180, "nearer"},
+        {"[[100, 50], [0, 50]]", 90, "left"},   {"[[50, 0], [50, 100]]", 360, "right"},
+        {"[[50, 0], [50, 100]]", 90, "nearer"}, {"[[50, 0], [50, 100]]", 270, "away"},
+    };
+    for (const auto& [section, bearing, expected] : cases) {
+        SketchScene scene(parsed(R"({"items": [{"type": "symbol", "kind": "current", "id": "c", "strength": 1,
+                                     "point": [50, 50], "rotation": )" +
+                                 std::to_string(bearing) + "}]}"),
+                          parsed(std::string(R"({"kind": "profile", "section": )") + section + "}"), 1000,
+                          600, nullptr);
+        scene.render();
+        std::vector<SketchPrimitive> shapes;
+        std::ranges::copy_if(scene.primitives(), std::back_inserter(shapes),
+                             [](const SketchPrimitive& shape) { return shape.item == "c"; });
+        ASSERT_FALSE(shapes.empty());
+        const CanvasPath arrow = shapes[0].paths.empty() ? CanvasPath() : shapes[0].paths[0];
+        EXPECT_EQ(arrow.empty() ? (shapes.size() == 3 ? "away" : "nearer")
+                                : (arrow[8] > arrow[0] ? "right" : "left"), // from the shaft's end to the tip
+                  std::string(expected))
+            << section << bearing;
+    }
+}
+
+TEST(SketchProfile, namesWhatItShows) {
+    const Profile profile(R"(,
+        {"type": "object", "kind": "hull", "id": "wreck", "point": [80, 62], "length": 60, "width": 8},
+        {"type": "label", "anchor": "wreck", "text": "Wreck"}, {"type": "label", "anchor": "boat", "text": "Boat"},
+        {"type": "symbol", "kind": "boat", "id": "boat", "point": [20, 40]},
+        {"type": "symbol", "kind": "boat", "id": "far", "point": [20, 0]},
+        {"type": "label", "anchor": "far", "text": "Another"})",
+                          "");
+    EXPECT_EQ(profile.texts().substr(0, 11), "Wreck|Boat|");
+    EXPECT_EQ(profile.texts().find("Another"), std::string::npos);
+}
+
 // Areas often end where the frame and the section do.
 TEST(SketchProfile, hasNoStepAtItsEnds) {
     for (const char* section : {"[[0, 40], [100, 40]]", "[[100, 40], [0, 40]]", "[[50, 80], [50, 0]]"}) {

@@ -97,9 +97,13 @@ constexpr SymbolShape octopusArm(double reach) {
 }
 
 // An arrow whose length grows with the strength.
+constexpr uint32_t currentColor = 0x1971C2;
+constexpr double currentSize(double strength) {
+    return std::min(1.0, 0.5 * strength + 0.45);
+}
 constexpr SymbolShape currentArrow(double strength) {
-    const double tip = std::min(1.0, 0.5 * strength + 0.45), shoulder = 0.55 - tip;
-    return polygon("current", 0x1971C2,
+    const double tip = currentSize(strength), shoulder = 0.55 - tip;
+    return polygon("current", currentColor,
                    {{-0.18, tip},
                     {0.18, tip},
                     {0.18, shoulder},
@@ -383,6 +387,19 @@ std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol) {
     if (symbol.kind == "poi" && symbol.number > 0) {
         const std::string number = std::to_string(symbol.number);
         painter.add(letter("poi", number, white, 1.15));
+    }
+    return painter.takePrimitives();
+}
+
+std::vector<SketchPrimitive> drawCurrentAcross(const SketchSymbol& symbol, bool goesAway) {
+    SymbolPainter painter(symbol);
+    const double size = currentSize(symbol.strength), feather = 0.6 * size;
+    painter.add(disc("current", 0, 0, size, currentColor));
+    if (goesAway) {
+        painter.add(line("current", white, 0.25, {{-feather, -feather}, {feather, feather}}));
+        painter.add(line("current", white, 0.25, {{-feather, feather}, {feather, -feather}}));
+    } else {
+        painter.add(spot("current", 0, 0, 0.35 * size, white));
     }
     return painter.takePrimitives();
 }

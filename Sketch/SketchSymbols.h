@@ -21,3 +21,6 @@ std::span<const std::string_view> sketchSymbolKinds();
 
 // The shapes of a symbol, those on top last. The caller adds them to a scene with a draw key.
 std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol);
+// A current that runs through the picture: an arrow seen from behind when it goes away from the viewer, else
+// its tip.
+std::vector<SketchPrimitive> drawCurrentAcross(const SketchSymbol& symbol, bool goesAway);

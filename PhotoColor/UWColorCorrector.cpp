@@ -21,7 +21,7 @@ namespace {
 constexpr unsigned nodeCount = 49;
 constexpr unsigned lastNode = nodeCount - 1;
 
-// Red, green, blue and an unused one, computed at once.
+// Four numbers, computed at once: of four pixels, or a colour's red, green and blue with an unused one.
 using Float4 = float [[gnu::vector_size(16)]];
 using Int4 = int32_t [[gnu::vector_size(16)]];
 
@@ -29,7 +29,7 @@ Float4 squareRoot(Float4 values) {
 #ifdef __SSE__
     return _mm_sqrt_ps(values);
 #else
-    return Float4{std::sqrt(values[0]), std::sqrt(values[1]), std::sqrt(values[2]), 0};
+    return Float4{std::sqrt(values[0]), std::sqrt(values[1]), std::sqrt(values[2]), std::sqrt(values[3])};
 #endif
 }
 
@@ -54,49 +54,58 @@ Owned<BaseTypedBuffer<float>> makeTable(const UWAnalysis& analysis) {
     return table;
 }
 
-// From the lower corner of a cube between the nodes to its upper one along three edges, the largest
-// fraction's first: the nodes behind the first and the second edge, by which fractions are larger than
-// others.
-struct Path {
-    unsigned first;
-    unsigned second;
-};
-constexpr unsigned redStep = 1, greenStep = nodeCount, blueStep = nodeCount * nodeCount;
-constexpr Path paths[] = {
-    // red > green, red > blue, green > blue
-    {blueStep, blueStep + greenStep},  // no, no, no
-    {blueStep, blueStep + redStep},    // yes, no, no
-    {0, 0},                            // no, yes, no: impossible
-    {redStep, redStep + blueStep},     // yes, yes, no
-    {greenStep, greenStep + blueStep}, // no, no, yes
-    {0, 0},                            // yes, no, yes: impossible
-    {greenStep, greenStep + redStep},  // no, yes, yes
-    {redStep, redStep + greenStep},    // yes, yes, yes
-};
-
-Float4 lookUp(const Float4* table, Float4 linear) {
-    const Float4 fourthRoot = squareRoot(squareRoot(linear));
-    const Float4 position = fourthRoot * squareRoot(fourthRoot) * float{lastNode}; // linear ^ (3/8)
-    Int4 index = __builtin_convertvector(position, Int4);
-    index = index < int32_t{lastNode} ? index : int32_t{lastNode} - 1; // the top node is reached from below
-    const Float4 fraction = position - __builtin_convertvector(index, Float4);
-
-    // Without branches, which no processor could foresee.
-    const float red = fraction[0], green = fraction[1], blue = fraction[2];
-    const Path path = paths[int{red > green} | int{red > blue} << 1 | int{green > blue} << 2];
-    const float larger = std::max(red, green), smaller = std::min(red, green);
-    const float largest = std::max(larger, blue), smallest = std::min(smaller, blue);
-    const float middle = std::max(smaller, std::min(larger, blue));
-    const Float4* corner = table + static_cast<unsigned>(index[0]) * redStep +
-                           static_cast<unsigned>(index[1]) * greenStep +
-                           static_cast<unsigned>(index[2]) * blueStep;
-    return corner[0] * (1 - largest) + corner[path.first] * (largest - middle) +
-           corner[path.second] * (middle - smallest) + corner[redStep + greenStep + blueStep] * smallest;
+Float4 smallerOf(Float4 a, Float4 b) {
+    return a < b ? a : b;
 }
+Float4 largerOf(Float4 a, Float4 b) {
+    return a > b ? a : b;
+}
+
+// Where the values of a channel lie between the table's levels.
+struct Position {
+    explicit Position(Float4 linear) {
+        linear = smallerOf(largerOf(linear, Float4{}), Float4{} + 1); // from 0 to 1, also for NaN
+        const Float4 fourthRoot = squareRoot(squareRoot(linear));
+        const Float4 position = fourthRoot * squareRoot(fourthRoot) * float{lastNode}; // linear ^ (3/8)
+        level = __builtin_convertvector(__builtin_convertvector(position, Int4), Float4);
+        level = smallerOf(level, Float4{} + float{lastNode - 1}); // the top one is reached from below
+        fraction = position - level;
+    }
+    Float4 level;
+    Float4 fraction;
+};
+
+// From the lower corner of a cube between the nodes to its upper one along three edges, the largest
+// fraction's first: the nodes on the way, and how much each one counts.
+struct Path {
+    Path() = default;
+    Path(const Position& red, const Position& green, const Position& blue) {
+        const Float4 larger = largerOf(red.fraction, green.fraction);
+        const Float4 smaller = smallerOf(red.fraction, green.fraction);
+        const Float4 largest = largerOf(larger, blue.fraction), smallest = smallerOf(smaller, blue.fraction);
+        const Float4 middle = largerOf(smaller, smallerOf(larger, blue.fraction));
+        constexpr int32_t redStep = 1, greenStep = nodeCount, blueStep = nodeCount * nodeCount;
+        const auto stepAlong = [&](Float4 fraction) {
+            const Int4 step = fraction == green.fraction ? Int4{} + greenStep : Int4{} + blueStep;
+            return fraction == red.fraction ? Int4{} + redStep : step;
+        };
+        const Float4 corner = red.level + green.level * float{greenStep} + blue.level * float{blueStep};
+        nodes[0] = __builtin_convertvector(corner, Int4);
+        nodes[1] = nodes[0] + stepAlong(largest);
+        nodes[3] = nodes[0] + redStep + greenStep + blueStep;
+        nodes[2] = nodes[3] - stepAlong(smallest);
+        weights[0] = 1 - largest;
+        weights[1] = largest - middle;
+        weights[2] = middle - smallest;
+        weights[3] = smallest;
+    }
+    Int4 nodes[4]{};
+    Float4 weights[4]{};
+};
 
 // Where each column lies in the grid of the backscatter.
 struct Columns {
-    Columns(uint32_t width, uint32_t gridWidth) : cells(width), weights(width) {
+    Columns(uint32_t width, uint32_t gridWidth) : cells(width), weights(width), ends(gridWidth) {
         for (uint32_t x = 0; x < width; ++x) {
             const float position = std::clamp((static_cast<float>(x) + 0.5F) / static_cast<float>(width) *
                                                       static_cast<float>(gridWidth) -
@@ -104,10 +113,12 @@ struct Columns {
                                               0.0F, static_cast<float>(gridWidth - 1));
             cells[x] = static_cast<uint32_t>(position);
             weights[x] = position - static_cast<float>(cells[x]);
+            ends[cells[x]] = x + 1;
         }
     }
     std::vector<uint32_t> cells;
     std::vector<float> weights;
+    std::vector<uint32_t> ends; // the column behind each cell
 };
 
 template <class Sample>
@@ -121,33 +132,56 @@ struct Samples {
     }
 };
 
+// Each step is done for a stretch of pixels before the next one: while one pixel waits for a result, such as
+// a root, the processor goes on with its neighbours.
 template <class Sample>
 void correctRow(const Float4* table, const Columns& columns, const Float4* backscatter,
                 const UWImageView& source, const UWImageView& destination, uint32_t y) {
     // Copies, since bytes that are written could be part of anything else.
     const auto* linear = Samples<Sample>::toLinear().data();
-    const uint32_t* cells = columns.cells.data();
-    const float* weights = columns.weights.data();
     const uint32_t width = source.width, channelsIn = source.channels, channelsOut = destination.channels;
     const uint32_t redIn = source.redIndex(), blueIn = source.blueIndex();
     const uint32_t redOut = destination.redIndex(), blueOut = destination.blueIndex();
     constexpr auto opaque = static_cast<Sample>(Samples<Sample>::maximum);
     const auto* in = reinterpret_cast<const Sample*>(source.row(y));
     auto* out = reinterpret_cast<Sample*>(destination.row(y));
-    for (uint32_t x = 0; x < width; ++x, in += channelsIn, out += channelsOut) {
-        const Float4* cell = backscatter + cells[x];
-        Float4 color = Float4{linear[in[redIn]], linear[in[1]], linear[in[blueIn]], 0} - cell[0] -
-                       (cell[1] - cell[0]) * weights[x];
-        color = color > 0 ? color : Float4{}; // also for NaN
-        color = color < 1 ? color : Float4{} + 1;
-        const Int4 result =
-            __builtin_convertvector(lookUp(table, color) * (Samples<Sample>::maximum / 255) + 0.5F, Int4);
-        const Sample fourth = channelsIn == 4 ? in[3] : opaque;
-        out[redOut] = static_cast<Sample>(result[0]);
-        out[1] = static_cast<Sample>(result[1]);
-        out[blueOut] = static_cast<Sample>(result[2]);
-        if (channelsOut == 4)
-            out[3] = fourth;
+
+    constexpr uint32_t maxLength = 64;
+    alignas(Float4) float red[maxLength]{}, green[maxLength]{}, blue[maxLength]{}, weights[maxLength]{};
+    Path paths[maxLength / 4];
+    for (uint32_t x = 0, length = 0; x < width; x += length) {
+        const uint32_t cell = columns.cells[x];
+        length = std::min(columns.ends[cell] - x, maxLength);
+        for (uint32_t i = 0; i < length; ++i) {
+            const Sample* pixel = in + i * channelsIn;
+            red[i] = linear[pixel[redIn]];
+            green[i] = linear[pixel[1]];
+            blue[i] = linear[pixel[blueIn]];
+            weights[i] = columns.weights[x + i];
+        }
+        const Float4 first = backscatter[cell], change = backscatter[cell + 1] - first;
+        for (uint32_t i = 0; i < length; i += 4) {
+            const auto positionOf = [&](const float* values, int channel) {
+                return Position(reinterpret_cast<const Float4&>(values[i]) - first[channel] -
+                                change[channel] * reinterpret_cast<const Float4&>(weights[i]));
+            };
+            paths[i / 4] = Path(positionOf(red, 0), positionOf(green, 1), positionOf(blue, 2));
+        }
+        for (uint32_t i = 0; i < length; ++i, in += channelsIn, out += channelsOut) {
+            const Path& path = paths[i / 4];
+            const auto part = [&](int corner) {
+                return table[path.nodes[corner][i % 4]] * path.weights[corner][i % 4];
+            };
+            const Float4 color = part(0) + part(1) + part(2) + part(3);
+            const Int4 result =
+                __builtin_convertvector(color * (Samples<Sample>::maximum / 255) + 0.5F, Int4);
+            const Sample fourth = channelsIn == 4 ? in[3] : opaque;
+            out[redOut] = static_cast<Sample>(result[0]);
+            out[1] = static_cast<Sample>(result[1]);
+            out[blueOut] = static_cast<Sample>(result[2]);
+            if (channelsOut == 4)
+                out[3] = fourth;
+        }
     }
 }
 
@@ -172,20 +206,25 @@ bool UWColorCorrector::apply(const UWImageView& source, const UWImageView& desti
     if (!source.isValid() || !destination.isValid() || source.width != destination.width ||
         source.height != destination.height || source.bytesPerChannel != destination.bytesPerChannel)
         return false;
-    const Columns columns(source.width, analysis_.gridWidth);
-    const auto* table = reinterpret_cast<const Float4*>(table_->data());
     constexpr uint32_t blockRows = 32;
     const uint32_t blockCount = (source.height - 1) / blockRows + 1;
     const ParallelFor::Result result = ParallelFor::run(blockCount, [&](unsigned block) {
         const uint32_t begin = block * blockRows, end = std::min(source.height - begin, blockRows) + begin;
-        for (uint32_t y = begin; y < end; ++y) {
-            const BackscatterRow backscatter =
-                backscatterAt(analysis_, (static_cast<float>(y) + 0.5F) / static_cast<float>(source.height));
-            if (source.bytesPerChannel == 1)
-                correctRow<uint8_t>(table, columns, backscatter.data(), source, destination, y);
-            else
-                correctRow<uint16_t>(table, columns, backscatter.data(), source, destination, y);
-        }
+        applyToRows(source, destination, begin, end);
     });
     return result.failures == 0;
+}
+
+void UWColorCorrector::applyToRows(const UWImageView& source, const UWImageView& destination, uint32_t begin,
+                                   uint32_t end) const {
+    const Columns columns(source.width, analysis_.gridWidth);
+    const auto* table = reinterpret_cast<const Float4*>(table_->data());
+    for (uint32_t y = begin; y < end; ++y) {
+        const BackscatterRow backscatter =
+            backscatterAt(analysis_, (static_cast<float>(y) + 0.5F) / static_cast<float>(source.height));
+        if (source.bytesPerChannel == 1)
+            correctRow<uint8_t>(table, columns, backscatter.data(), source, destination, y);
+        else
+            correctRow<uint16_t>(table, columns, backscatter.data(), source, destination, y);
+    }
 }

@@ -16,6 +16,10 @@ public:
     // nothing written, or when not every row could be corrected.
     [[nodiscard]] bool apply(const UWImageView& source, const UWImageView& destination) const;
 
+    // The same for some rows, on the calling thread. The views have to fit.
+    void applyToRows(const UWImageView& source, const UWImageView& destination, uint32_t begin,
+                     uint32_t end) const;
+
     // BaseObject
     LiteralString getClass() const override { return className; }
 

@@ -1,4 +1,3 @@
-#include "Core/Utility/ParallelFor.h"
 #include "PhotoColor/UWImageStatistics.h"
 #include "PhotoColor/UWPixelParams.h"
 
@@ -20,29 +19,28 @@ auto valuesOf(const std::vector<UWColor>& colors, Function function) {
     std::vector<std::invoke_result_t<Function, const UWColor&>> values(colors.size());
     constexpr size_t blockSize = 1024;
     const auto blockCount = static_cast<uint32_t>((colors.size() + blockSize - 1) / blockSize);
-    const ParallelFor::Result result = ParallelFor::run(blockCount, [&](unsigned block) {
+    measureOnAllThreads(blockCount, [&](unsigned block) {
         const size_t end = std::min((block + 1) * blockSize, colors.size());
         for (size_t i = block * blockSize; i < end; ++i)
             values[i] = function(colors[i]);
     });
-    static_cast<void>(result.failures); // the function never throws
     return values;
+}
+
+std::vector<UWColor> compensated(const std::vector<UWColor>& colors, const UWAnalysis& analysis) {
+    const UWPixelParams params = UWPixelParams::fromAnalysis(analysis);
+    return valuesOf(colors, [&](const UWColor& color) { return compensatePixel(params, color); });
 }
 
 // The image's cells on their way to the corrected colours.
 class Cells {
 public:
     Cells(const UWGridStats& stats, const UWAnalysis& analysis) : stats_(stats), colors_(stats.means) {
-        stats.forEachCell([&](uint32_t index, float u, float v) {
+        stats.forEachCell([&](size_t index, float u, float v) {
             const UWColor backscatter = analysis.sampleBackscatter(u, v);
             for (size_t i = 0; i < 3; ++i)
                 colors_[index][i] = std::max(colors_[index][i] - backscatter[i], 0.0F);
         });
-    }
-
-    std::vector<UWColor> compensated(const UWAnalysis& analysis) const {
-        const UWPixelParams params = UWPixelParams::fromAnalysis(analysis);
-        return valuesOf(colors_, [&](const UWColor& color) { return compensatePixel(params, color); });
     }
 
     // The mean of a function of each value, over the cells that show their colour; NaN when none does.
@@ -71,8 +69,9 @@ private:
 };
 
 // Bright things count most, since white ones are among them. Open water has no white to balance by.
-void balanceWhite(UWAnalysis& analysis, const Cells& cells, double waterFraction) {
-    std::array<double, 3> means = cells.meanOf(cells.compensated(analysis), [](float value) {
+void balanceWhite(UWAnalysis& analysis, const Cells& cells, const std::vector<UWColor>& colors,
+                  double waterFraction) {
+    std::array<double, 3> means = cells.meanOf(colors, [](float value) {
         const double square = double{value} * value;
         return square * square * square;
     });
@@ -160,8 +159,11 @@ UWAnalysis UWAnalysis::analyseImage(const UWImageView& image, const UWCorrection
     analysis.redCompensation = std::max(green - red, 0.0F) * compensation;
     analysis.blueCompensation = std::max(green - blue, 0.0F) * compensation;
 
-    balanceWhite(analysis, cells, water.fraction);
+    const std::vector<UWColor> colors = compensated(cells.colors(), analysis);
+    balanceWhite(analysis, cells, colors, water.fraction);
     keepWaterBlue(analysis, water.meanBackscatter);
-    spreadTones(analysis, cells.compensated(analysis));
+    UWAnalysis gainsAlone = analysis; // the colours are compensated already
+    gainsAlone.redCompensation = gainsAlone.blueCompensation = 0;
+    spreadTones(analysis, compensated(colors, gainsAlone));
     return analysis;
 }

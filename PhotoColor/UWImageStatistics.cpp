@@ -1,9 +1,15 @@
 #include "PhotoColor/UWImageStatistics.h"
 
+#include "Core/Utility/BaseException.h"
 #include "Core/Utility/ParallelFor.h"
 #include "PhotoColor/UWPixelParams.h"
 
 #include <algorithm>
+
+void measureOnAllThreads(uint32_t count, FunctionRef<void(unsigned index)> function) {
+    if (ParallelFor::run(count, function).failures > 0)
+        throw BaseException("The image can't be measured"_S);
+}
 
 UWGridStats UWGridStats::compute(const UWImageView& image) {
     constexpr uint32_t maxCells = 512;   // along the longer side
@@ -17,7 +23,7 @@ UWGridStats UWGridStats::compute(const UWImageView& image) {
     stats.clipped.resize(stats.means.size());
 
     const std::array<float, 256>& linear = srgbToLinearTable8();
-    const ParallelFor::Result result = ParallelFor::run(stats.gridHeight, [&](unsigned cellY) {
+    measureOnAllThreads(stats.gridHeight, [&](unsigned cellY) {
         const uint32_t top = cellY * side;
         const uint32_t bottom = cellY + 1 == stats.gridHeight ? image.height : top + side;
         for (uint32_t cellX = 0; cellX < stats.gridWidth; ++cellX) {
@@ -41,7 +47,6 @@ UWGridStats UWGridStats::compute(const UWImageView& image) {
             stats.clipped[index] = static_cast<float>(static_cast<double>(clippedCount) / count);
         }
     });
-    static_cast<void>(result.failures); // the function never throws
     return stats;
 }
 
@@ -103,28 +108,28 @@ void smooth(UWAnalysis& analysis) {
 // The part of the cells that are hardly brighter than the backscatter and have its colour.
 double waterFraction(const UWGridStats& stats, const UWAnalysis& analysis) {
     const auto sumOf = [](const UWColor& color) { return color[0] + color[1] + color[2]; };
-    uint64_t count = 0;
-    stats.forEachCell([&](uint32_t index, float u, float v) {
+    std::vector<uint8_t> isWater(stats.cellCount());
+    stats.forEachCell([&](size_t index, float u, float v) {
         const UWColor& mean = stats.means[index];
         const UWColor water = analysis.sampleBackscatter(u, v);
         const float sum = sumOf(mean), waterSum = sumOf(water);
         if (!(sum > 0 && waterSum > 0 && double{sum} <= 2 * double{waterSum}))
             return;
         const float red = mean[0] / sum - water[0] / waterSum, blue = mean[2] / sum - water[2] / waterSum;
-        count += red * red + blue * blue < 0.0025F;
+        isWater[index] = red * red + blue * blue < 0.0025F;
     });
-    return static_cast<double>(count) / static_cast<double>(stats.cellCount());
+    return static_cast<double>(std::ranges::count(isWater, 1)) / static_cast<double>(stats.cellCount());
 }
 } // namespace
 
 UWWater estimateBackscatter(const UWGridStats& stats, UWAnalysis& analysis) {
     constexpr double darkInImage = 0.005, darkInRegion = 0.01; // fractions of the cells
     UWColor darkest;
-    std::vector<float> values(stats.cellCount());
-    for (size_t i = 0; i < 3; ++i) {
+    measureOnAllThreads(3, [&](unsigned i) {
+        std::vector<float> values(stats.cellCount());
         std::ranges::transform(stats.means, values.begin(), [i](const UWColor& mean) { return mean[i]; });
-        darkest[i] = quantileOf(values, darkInImage);
-    }
+        darkest[i] = quantileOf(std::move(values), darkInImage);
+    });
 
     const auto gridSize = [](uint32_t size, uint32_t other) {
         constexpr uint32_t usualSize = 12, cellsPerRegion = 8;
@@ -135,19 +140,23 @@ UWWater estimateBackscatter(const UWGridStats& stats, UWAnalysis& analysis) {
     analysis.gridWidth = gridSize(stats.gridWidth, stats.gridHeight);
     analysis.gridHeight = gridSize(stats.gridHeight, stats.gridWidth);
 
+    measureOnAllThreads(analysis.gridHeight, [&](unsigned y) {
+        for (uint32_t x = 0; x < analysis.gridWidth; ++x)
+            for (size_t i = 0; i < 3; ++i) {
+                std::vector<float> values;
+                for (uint32_t row = stats.gridHeight * y / analysis.gridHeight;
+                     row < stats.gridHeight * (y + 1) / analysis.gridHeight; ++row)
+                    for (uint32_t column = stats.gridWidth * x / analysis.gridWidth;
+                         column < stats.gridWidth * (x + 1) / analysis.gridWidth; ++column)
+                        values.push_back(stats.means[size_t{row} * stats.gridWidth + column][i]);
+                analysis.backscatter[y][x][i] = quantileOf(std::move(values), darkInRegion);
+            }
+    });
     UWWater water;
     forEachGridCell(analysis, [&](uint32_t x, uint32_t y) {
-        for (size_t i = 0; i < 3; ++i) {
-            values.clear();
-            for (uint32_t row = stats.gridHeight * y / analysis.gridHeight;
-                 row < stats.gridHeight * (y + 1) / analysis.gridHeight; ++row)
-                for (uint32_t column = stats.gridWidth * x / analysis.gridWidth;
-                     column < stats.gridWidth * (x + 1) / analysis.gridWidth; ++column)
-                    values.push_back(stats.means[size_t{row} * stats.gridWidth + column][i]);
-            const float value = quantileOf(values, darkInRegion);
-            analysis.backscatter[y][x][i] = value;
-            water.meanBackscatter[i] += value / static_cast<float>(analysis.gridWidth * analysis.gridHeight);
-        }
+        for (size_t i = 0; i < 3; ++i)
+            water.meanBackscatter[i] +=
+                analysis.backscatter[y][x][i] / static_cast<float>(analysis.gridWidth * analysis.gridHeight);
     });
     smooth(analysis);
     water.fraction = waterFraction(stats, analysis);

@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseBuffer.h"
 #include "Core/Utility/BaseColor.h"
+#include "Core/Utility/FunctionRef.h"
 
 #include <cstdlib>
 #include <source_location>
@@ -95,6 +96,11 @@ public:
     enum class JPEGTables : uint8_t { Baseline, Any };
     static PN<BaseBuffer> encodeJPEG(const PN<BaseImage>& image, int quality,
                                      JPEGTables tables = JPEGTables::Baseline);
+    // The same while the image is still being drawn: `draw` is called for each block of rows, on all threads,
+    // and the upper ones are encoded meanwhile. When it throws, it is called once more, then the exception
+    // goes on.
+    using RowsFunction = FunctionRef<void(uint32_t begin, uint32_t end)>;
+    static PN<BaseBuffer> encodeJPEGWhileDrawn(const NN<BaseImage>& image, int quality, RowsFunction draw);
     // Replaces the file in one step; when that fails, the old one is still there.
     static bool writeToFile(const PN<BaseImage>& image, const PN<BaseString>& path, Format format);
 

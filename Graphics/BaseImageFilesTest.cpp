@@ -1,4 +1,5 @@
 #include "Core/IO/FileTest.h"
+#include "Core/Utility/ParallelFor.h"
 #include "Core/Utility/TestSupport.h"
 #include "Graphics/ImageTest.h"
 #include "Platform/FailingFiles.h"
@@ -156,6 +157,31 @@ TEST_F(BaseImageFilesTest, writesWhatItReads) {
             EXPECT_EQ(read->row(8)[4 * 12 + 3], 255);
         }
     EXPECT_LT(BaseImage::encodeJPEG(image, 10)->length(), BaseImage::encodeJPEG(image, 95)->length());
+}
+
+TEST(BaseImageThreads, encodesWhatIsStillBeingDrawn) {
+    const BaseAutoreleasePool pool;
+    const NN<BaseImage> drawn = BaseImage::createNN(50, 1000, 3);
+    for (uint32_t y = 0; y < drawn->height(); ++y)
+        std::fill_n(drawn->row(y), drawn->stride(), static_cast<uint8_t>(y / 4));
+    const std::string_view expected = BaseImage::encodeJPEG(drawn, 90)->text();
+    const auto encode = [&](uint32_t failingRow) {
+        const NN<BaseImage> image = BaseImage::createNN(50, 1000, 3);
+        const auto draw = [&](uint32_t begin, uint32_t end) {
+            if (begin <= failingRow && failingRow < end)
+                throw BaseException("no paint"_S);
+            std::copy(drawn->row(begin), drawn->row(end), image->row(begin));
+        };
+        const PN<BaseBuffer> file = BaseImage::encodeJPEGWhileDrawn(image, 90, draw);
+        return file ? std::string(file->text()) : "";
+    };
+    EXPECT_EQ(encode(1000), expected);
+    const LogCapture log;
+    EXPECT_THROW(encode(999), BaseException);
+    // Inside another loop no thread draws ahead.
+    std::atomic<int> equal = 0;
+    EXPECT_EQ(ParallelFor::run(20, [&](unsigned) { equal += encode(1000) == expected; }).failures, 0);
+    EXPECT_EQ(equal, 20);
 }
 
 TEST_F(BaseImageFilesTest, writesPalettes) {

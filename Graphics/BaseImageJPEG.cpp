@@ -1,12 +1,14 @@
 #include "Core/Utility/DebugManager.h"
-#include "Core/Utility/FunctionRef.h"
+#include "Core/Utility/ParallelFor.h"
 #include "Graphics/BaseImage.h"
 
 #include <cstdio>
 
 #include <jpeglib.h>
 
+#include <algorithm>
 #include <csetjmp>
+#include <tuple>
 
 namespace {
 // What libjpeg does with its messages, and how it is left after an error.
@@ -125,8 +127,9 @@ public:
     JPEGWriter(const JPEGWriter&) = delete;
     JPEGWriter& operator=(const JPEGWriter&) = delete;
 
-    // Null when libjpeg gives up.
-    PN<BaseBuffer> write(const BaseImage& image, uint8_t** rows, int quality, BaseImage::JPEGTables tables) {
+    // Null when libjpeg gives up. Calls `awaitRow` before it reads a row.
+    PN<BaseBuffer> write(const BaseImage& image, uint8_t** rows, int quality, BaseImage::JPEGTables tables,
+                         FunctionRef<void(uint32_t y)> awaitRow) {
         destination_.addBlock();
         const bool isWritten = errors_.succeeds([&] {
             jpeg_create_compress(&codec_);
@@ -138,9 +141,10 @@ public:
             jpeg_set_defaults(&codec_);
             jpeg_set_quality(&codec_, quality, tables == BaseImage::JPEGTables::Baseline);
             jpeg_start_compress(&codec_, TRUE);
-            while (codec_.next_scanline < codec_.image_height)
-                jpeg_write_scanlines(&codec_, rows + codec_.next_scanline,
-                                     codec_.image_height - codec_.next_scanline);
+            while (codec_.next_scanline < codec_.image_height) {
+                awaitRow(codec_.next_scanline);
+                jpeg_write_scanlines(&codec_, rows + codec_.next_scanline, 1);
+            }
             jpeg_finish_compress(&codec_);
         });
         return isWritten ? destination_.result() : nullptr;
@@ -169,5 +173,24 @@ private:
 PN<BaseBuffer> BaseImage::encodeJPEG(const PN<BaseImage>& image, int quality, JPEGTables tables) {
     if (!image || !image->getPixelBuffer() || image->bytesPerPixel() < 3)
         return nullptr;
-    return JPEGWriter().write(*image, image->rows().data(), quality, tables);
+    return JPEGWriter().write(*image, image->rows().data(), quality, tables, [](uint32_t) {});
+}
+
+PN<BaseBuffer> BaseImage::encodeJPEGWhileDrawn(const NN<BaseImage>& image, int quality, RowsFunction draw) {
+    constexpr uint32_t blockRows = 32;
+    const uint32_t blockCount = (image->height() + blockRows - 1) / blockRows;
+    std::vector<std::once_flag> blocks(blockCount);
+    // Returns when the block is drawn, by this thread or by another one that had begun it.
+    const auto drawOnce = [&](uint32_t block) {
+        const uint32_t begin = block * blockRows;
+        std::call_once(blocks[block], draw, begin, std::min(begin + blockRows, image->height()));
+    };
+    PN<BaseBuffer> file;
+    const auto write = [&] {
+        file = JPEGWriter().write(*image, image->rows().data(), quality, JPEGTables::Baseline,
+                                  [&](uint32_t y) { drawOnce(y / blockRows); });
+    };
+    // What failed ahead is tried again when it is to be written.
+    std::ignore = ParallelFor::runBeside(write, blockCount, drawOnce);
+    return file;
 }

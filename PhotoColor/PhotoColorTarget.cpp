@@ -112,17 +112,19 @@ void correctPhoto(const Request& request, const NN<BaseDictionary>& answer) {
     const double readEnd = Platform::monotonicSeconds();
     const UWAnalysis analysis =
         request.analysis ? *request.analysis : UWAnalysis::analyseImage(view, request.settings);
-    const auto corrector = makeObject<UWColorCorrector>(analysis);
+    PN<UWColorCorrector> corrector = makeObject<UWColorCorrector>(analysis);
 
     const double analysisEnd = Platform::monotonicSeconds();
-    if (!corrector->apply(view, view))
-        ApiHandlerContext::throwExceptionWithReason("The photo can't be corrected");
-    if (!isEmpty(request.overlayPath) &&
-        !drawOverlay(view, photo->orientation(), readPhoto(request.overlayPath, 0)->imageView()))
-        ApiHandlerContext::throwExceptionWithReason("The watermark can't be drawn");
+    if (!isEmpty(request.overlayPath)) { // it lies on the corrected colours
+        if (!corrector->apply(view, view))
+            ApiHandlerContext::throwExceptionWithReason("The photo can't be corrected");
+        if (!drawOverlay(view, photo->orientation(), readPhoto(request.overlayPath, 0)->imageView()))
+            ApiHandlerContext::throwExceptionWithReason("The watermark can't be drawn");
+        corrector = nullptr;
+    }
 
     const double correctionEnd = Platform::monotonicSeconds();
-    if (!photo->save(request.outputPath, request.quality))
+    if (!photo->save(request.outputPath, request.quality, corrector))
         ApiHandlerContext::throwExceptionWithReason("The corrected photo can't be written");
 
     const auto milliseconds = [](double from, double to) {

@@ -82,12 +82,18 @@ UWImageView UWPhoto::imageView() const {
             .channels = image_->bytesPerPixel()};
 }
 
-bool UWPhoto::save(const NN<BaseString>& path, uint32_t quality) const {
+bool UWPhoto::save(const NN<BaseString>& path, uint32_t quality, const PN<UWColorCorrector>& corrector) {
+    const UWImageView view = imageView();
     if (path->pathExtension()->lowercaseString()->text() == "png")
-        return BaseImage::writeToFile(image_, path, BaseImage::Format::PNG);
+        return (!corrector || corrector->apply(view, view)) &&
+               BaseImage::writeToFile(image_, path, BaseImage::Format::PNG);
     const BaseAutoreleasePool pool;
-    const PN<BaseBuffer> file =
-        BaseImage::encodeJPEG(image_, static_cast<int>(std::clamp(quality, 1U, 100U)));
+    const int usedQuality = static_cast<int>(std::clamp(quality, 1U, 100U));
+    const auto correct = [&](uint32_t begin, uint32_t end) {
+        corrector->applyToRows(view, view, begin, end);
+    };
+    const PN<BaseBuffer> file = corrector ? BaseImage::encodeJPEGWhileDrawn(image_, usedQuality, correct)
+                                          : BaseImage::encodeJPEG(image_, usedQuality);
     if (!file)
         return false;
     return BaseFile::writeBufferAtomically(

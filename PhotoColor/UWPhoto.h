@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Graphics/BaseImage.h"
+#include "PhotoColor/UWColorCorrector.h"
 #include "PhotoColor/UWImageView.h"
 
 // A photo to be corrected. Its pixels stay as the camera stored them: viewers turn the picture by the
@@ -21,7 +22,9 @@ public:
 
     // Replaces the file in one step: a PNG when the path says so, else a JPEG with a quality from 1 to 100.
     // False when that fails; the old file is then still there.
-    [[nodiscard]] bool save(const NN<BaseString>& path, uint32_t quality) const;
+    // A corrector is applied to the photo meanwhile, which takes less time than to do it before.
+    [[nodiscard]] bool save(const NN<BaseString>& path, uint32_t quality,
+                            const PN<UWColorCorrector>& corrector = nullptr);
 
     // BaseObject
     LiteralString getClass() const override { return className; }

@@ -51,8 +51,7 @@ static void readCorrectAndWritePhoto(benchmark::State& state) {
         const PN<UWPhoto> photo = UWPhoto::photoWithContentsOfFile(path, 0);
         const UWImageView view = photo->imageView();
         const auto corrector = makeObject<UWColorCorrector>(UWAnalysis::analyseImage(view, {}));
-        benchmark::DoNotOptimize(corrector->apply(view, view));
-        benchmark::DoNotOptimize(photo->save(path, quality));
+        benchmark::DoNotOptimize(photo->save(path, quality, corrector));
     }
 }
 BENCHMARK(readCorrectAndWritePhoto)->Unit(benchmark::kMillisecond)->MeasureProcessCPUTime()->UseRealTime();

@@ -66,6 +66,18 @@ TEST_F(UWPhotoTest, aFullDiskLeavesTheFormerPhoto) {
     }
 }
 
+TEST_F(UWPhotoTest, isCorrectedWhileItIsSaved) {
+    const auto corrector = makeObject<UWColorCorrector>(UWAnalysis());
+    for (const char* name : {"photo.jpg", "photo.png"}) {
+        const NN<BaseImage> before = pictureForTests(100, 100), meanwhile = pictureForTests(100, 100);
+        ASSERT_TRUE(corrector->apply(viewOf(before), viewOf(before)));
+        ASSERT_TRUE(makeObject<UWPhoto>(before, 1, nullptr)->save(path(name), 95));
+        const std::string expected = read(name);
+        ASSERT_TRUE(makeObject<UWPhoto>(meanwhile, 1, nullptr)->save(path(name), 95, corrector));
+        EXPECT_EQ(read(name), expected) << name;
+    }
+}
+
 TEST_F(UWPhotoTest, isReadInTheSizeThatIsAskedFor) {
     const NN<BaseImage> image = BaseImage::createNN(600, 400, 3);
     write("photo.jpg", jpegOf(image));

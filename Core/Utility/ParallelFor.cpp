@@ -235,8 +235,12 @@ ParallelFor::Result ParallelFor::run(uint32_t count, Function function, const Pr
     return sharedInstance()->runRequest(count, function, progress, partition);
 }
 
+ParallelFor::Result ParallelFor::runBeside(FunctionRef<void()> meanwhile, uint32_t count, Function function) {
+    return sharedInstance()->runRequest(count, function, nullptr, Partition::No, &meanwhile);
+}
+
 ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, const Progress* progress,
-                                            Partition partition) {
+                                            Partition partition, const FunctionRef<void()>* meanwhile) {
     const double start = BaseDate::getTimestamp();
     uint32_t successes = 0;
     const bool isInsideLoop = dynamic_cast<const Worker*>(&BaseThread::getCurrentThread());
@@ -246,10 +250,12 @@ ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, c
             successes += runLambdaWithCatch(function, i);
             reportProgress(progress, lastProgress, i);
         }
+        if (meanwhile)
+            (*meanwhile)();
     } else {
         const auto workerCount = static_cast<uint32_t>(workers_.size());
         Request request(count, function, progress, partition == Partition::Yes ? workerCount : 0);
-        successes = runOnWorkers(request);
+        successes = runOnWorkers(request, meanwhile);
     }
     if (progress)
         (*progress->function)(count);
@@ -257,7 +263,7 @@ ParallelFor::Result ParallelFor::runRequest(uint32_t count, Function function, c
 }
 
 // Answers how many indices succeeded.
-uint32_t ParallelFor::runOnWorkers(Request& request) {
+uint32_t ParallelFor::runOnWorkers(Request& request, const FunctionRef<void()>* meanwhile) {
     std::unique_lock lock(mutex_);
     request.number = ++lastNumber_;
     requests_.push_back(&request);
@@ -265,6 +271,11 @@ uint32_t ParallelFor::runOnWorkers(Request& request) {
     const auto isInList = [&] { return std::ranges::find(requests_, &request) != requests_.end(); };
     const auto hasEnded = [&] { return !isInList() && request.workersInside == 0; };
     try {
+        if (meanwhile) {
+            lock.unlock();
+            (*meanwhile)();
+            lock.lock();
+        }
         // The stop of the calling thread doesn't signal this condition, so the wait looks now and then.
         constexpr std::chrono::milliseconds timeBetweenLooks(100);
         do
@@ -272,6 +283,8 @@ uint32_t ParallelFor::runOnWorkers(Request& request) {
         while (!requestEnded_.wait_for(lock, timeBetweenLooks, hasEnded));
     } catch (...) {
         // The indices that are running use the caller's frame: they must end first.
+        if (!lock)
+            lock.lock();
         request.abandon();
         std::erase(requests_, &request);
         workCame_.notify_all();

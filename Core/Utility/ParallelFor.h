@@ -30,12 +30,16 @@ public:
     static Result run(uint32_t count, Function function, const Progress* progress = nullptr,
                       Partition partition = Partition::No);
 
+    // The same while the calling thread runs `meanwhile` instead of waiting; inside another loop one after
+    // the other. When it throws, the indices that haven't begun are left out, and the exception goes on.
+    static Result runBeside(FunctionRef<void()> meanwhile, uint32_t count, Function function);
+
     static NN<ParallelFor> sharedInstance();
     explicit ParallelFor(uint32_t workerCount);
     ~ParallelFor() override;
 
     Result runRequest(uint32_t count, Function function, const Progress* progress = nullptr,
-                      Partition partition = Partition::No);
+                      Partition partition = Partition::No, const FunctionRef<void()>* meanwhile = nullptr);
 
     // One index: true when the function ended without an exception. Throws only ThreadCancelException.
     static bool runLambdaWithCatch(Function function, unsigned index);
@@ -54,7 +58,7 @@ private:
     class Worker;
     class Request;
 
-    uint32_t runOnWorkers(Request& request);
+    uint32_t runOnWorkers(Request& request, const FunctionRef<void()>* meanwhile);
     uint64_t serveRequestAfter(uint64_t lastNumber, uint32_t worker);
     void retire(const Request& request);
 

@@ -55,6 +55,29 @@ TEST(ParallelForThreads, idleWorkersSteal) {
     EXPECT_EQ(slowRuns.size(), workers);
 }
 
+TEST(ParallelForThreads, runsBesideItsCaller) {
+    std::atomic<bool> isBeside = false, isEnded = false;
+    std::atomic<int> runs = 0;
+    const auto result = ParallelFor::runBeside(
+        [&] {
+            isBeside = comesTrue([&] { return runs > 0; });
+            isEnded = true;
+        },
+        3,
+        [&](unsigned) {
+            ++runs;
+            EXPECT_TRUE(comesTrue([&] { return isEnded.load(); }));
+        });
+    EXPECT_TRUE(isBeside);
+    EXPECT_EQ(result.failures, 0u);
+    EXPECT_EQ(runs, 3);
+
+    constexpr uint32_t many = 1'000'000'000; // nobody waits for that
+    EXPECT_THROW(std::ignore = ParallelFor::runBeside([] { throw std::runtime_error("enough"); }, many,
+                                                      [&](unsigned) { ++runs; }),
+                 std::runtime_error);
+}
+
 TEST(ParallelForThreads, countsFailures) {
     const LogCapture log(LogLevel::Error);
     const auto pool = makeObject<ParallelFor>(3);

@@ -118,15 +118,26 @@ private:
     std::vector<bool> hasNature_;
 };
 
-// Those to which an area gives its depth; none for one without.
+// Those to which an area gives its depth; none for one without a depth.
 template <class Visit>
 void forEachCellOfArea(const SeabedGrid& grid, const PN<BaseDictionary>& area, Visit visit) {
     const PlanPoints outline = planPoints(parseSketchPoints(area, "points"));
-    if (outline.size() < 3 || (std::isnan(number(area, "depth")) && !isLandWithoutDepth(area)))
+    if (outline.size() < 3 || std::isnan(number(area, "depth")))
         return;
     for (const CellRange cells : grid.cellsOf(outline))
         for (uint32_t index = cells.begin; index < cells.end; ++index)
             visit(index);
+}
+
+// Where the relief says what the ground is made of, something lies over the land: the water of a quarry.
+void raiseLand(SeabedGrid& grid, const PlanPoints& outline) {
+    for (const CellRange cells : grid.cellsInside(outline))
+        for (uint32_t index = cells.begin; index < cells.end; ++index) {
+            const SeabedNature nature = grid.nature.empty() ? SeabedNature::None : grid.nature[index];
+            if ((nature == SeabedNature::None || nature == SeabedNature::Land) &&
+                grid.depths[index] > usualDepthOfLand)
+                grid.setDepth(index, usualDepthOfLand);
+        }
 }
 
 // From 1 at the middle of what shapes the bottom to 0 where its effect ends.
@@ -307,12 +318,10 @@ void SeabedGrid::applySketchItems(const PN<BaseDictionary>& sketch) {
         return;
     for (const Owned<BaseDictionary>& item : itemsOf(sketch)) {
         const TextView type = text(item, "type");
-        if (type == "area") {
-            const double depth = number(item, "depth");
-            forEachCellOfArea(*this, item, [&](size_t index) {
-                setDepth(index,
-                         std::isnan(depth) ? std::min<double>(depths[index], usualDepthOfLand) : depth);
-            });
+        if (type == "area" && isLandWithoutDepth(item)) {
+            raiseLand(*this, planPoints(parseSketchPoints(item, "points")));
+        } else if (type == "area") {
+            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, number(item, "depth")); });
         } else if (type == "wall") {
             const double reach = wallReachInCells * cell;
             applyWall(*this, wallPoints(item), std::max(number(item, "width", reach), reach));

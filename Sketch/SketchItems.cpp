@@ -79,7 +79,7 @@ SketchArea SketchArea::fromItem(const PN<BaseDictionary>& item) {
     area.id = sketchText(item, "id");
     area.kind = sketchText(item, "kind");
     area.outline = BoundedPolygon(planPoints(parseSketchPoints(item, "points")));
-    area.depth = numberIn(item, "depth", area.kind == landKind ? usualDepthOfLand : NAN);
+    area.depth = numberIn(item, "depth");
     area.style = BaseDictionary::dictionaryForKey(item, "style");
     return area;
 }

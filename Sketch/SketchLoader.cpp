@@ -70,6 +70,8 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
     };
     if (type == "area") {
         SketchArea area = SketchArea::fromItem(item);
+        if (!area.hasDepth() && area.kind == landKind && !content.hasStoredSeabed)
+            area.depth = usualDepthOfLand;
         if (area.outline.ring().size() >= 3)
             (area.hasDepth() ? content.depthAreas : content.natureAreas).push_back(std::move(area));
     } else if (type == "contour") {
@@ -179,6 +181,7 @@ void SketchScene::loadSeabed() {
     SeabedGrid& seabed = content_.seabed;
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
+        content_.hasStoredSeabed = true;
         seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&
                sketchHasDepthItems(sketch())) {

@@ -119,6 +119,18 @@ TEST(SketchPlanLayers, showsLandWithoutADepthAsLand) {
             << view;
 }
 
+// A quarry in the land, drawn on top of it, stays under water with a stored relief too.
+TEST(SketchPlanLayers, keepsWaterInTheLand) {
+    const auto sketch = parsed(R"({"frame": {"width": 100, "height": 80}, "items": [
+        {"type": "area", "kind": "land", "points": [[0, 0], [100, 0], [100, 80], [0, 80]]},
+        {"type": "area", "kind": "mud", "depth": 12, "points": [[20, 20], [80, 20], [80, 60], [20, 60]]}]})");
+    EXPECT_EQ(json(SketchScene::depthsAt(sketch, {50, 40, 5, 5})), "[12,-1]");
+    sketch->setObjectForKey(SeabedGrid::makeFromSketch(sketch, 1).encode(), "seabed");
+    const PN<BaseArray> items = BaseDictionary::arrayForKey(sketch, "items");
+    sketch->setObjectForKey(BaseArray::arrayWithObjects({BaseArray::objectAtIndex(items, 0)}), "items");
+    EXPECT_EQ(json(SketchScene::depthsAt(sketch, {50, 40, 5, 5})), "[12,-1]");
+}
+
 TEST(SketchPlanLayers, keepsTexturesInTheirPlaces) {
     const std::string moved = R"(, {"id": "stone", "type": "area", "kind": "rock", "depth": 20,
                                   "points": [[2, 2], [12, 2], [12, 12], [2, 12]]})";

@@ -131,11 +131,15 @@ private:
         const double top = between(face_.start.top, face_.end.top, fraction);
         const double foot = between(face_.start.foot, face_.end.foot, fraction);
         const ScenePoint point = pointAt(fraction, top);
-        const double x = point.x - distance * scene_.camera().azimuthSine;
-        const double y = point.y - distance * scene_.camera().azimuthCosine;
-        return scene_.groundElevation({std::clamp(x, 0.0, scene_.content().width),
-                                       std::clamp(y, 0.0, scene_.content().height)}) >
-               between(top, foot, 0.25);
+        const auto isGroundHigh = [&](double before) {
+            const double x = point.x - before * scene_.camera().azimuthSine;
+            const double y = point.y - before * scene_.camera().azimuthCosine;
+            return scene_.groundElevation({std::clamp(x, 0.0, scene_.content().width),
+                                           std::clamp(y, 0.0, scene_.content().height)}) >
+                   between(top, foot, 0.25);
+        };
+        // A strip is left of the reef whose wall was drawn a little behind its edge.
+        return isGroundHigh(distance) && isGroundHigh(2.5 * distance);
     }
 
     // From one fraction of the length to another, as fractions and elevations.

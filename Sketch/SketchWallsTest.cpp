@@ -59,19 +59,22 @@ TEST(SketchWalls, areCutAtTheDepthBands) {
     EXPECT_TRUE(std::is_sorted(depths.begin(), depths.end()));
 }
 
-// From above a reef its edge hides the wall below it, with and without a relief.
+// From above a reef its edge hides the wall below it, with and without a relief. From the deep the wall is
+// there, even when it was drawn a little behind the edge.
 TEST(SketchWalls, areHiddenByTheGroundBeforeThem) {
-    constexpr char reef[] =
-        R"({"type": "area", "depth": 5, "points": [[0, 50], [100, 50], [100, 100], [0, 100]]},
-        {"type": "wall", "depth": 5, "bottom": 20, "points": [[0, 50], [100, 50]]})";
-    for (const char* theme : {"chart", "illustrated"})
-        for (const auto& [azimuth, isVisible] :
-             std::vector<std::pair<const char*, bool>>{{"0", true}, {"180", false}}) {
-            SketchScene scene = sceneWithItems(
-                reef, std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}", "{}", theme);
-            scene.renderWalls();
-            EXPECT_EQ(!scene.primitives().empty(), isVisible) << theme << ", " << azimuth;
-        }
+    for (const char* wall : {"[[0, 50], [100, 50]]", "[[0, 53], [100, 53]]"})
+        for (const char* theme : {"chart", "illustrated"})
+            for (const auto& [azimuth, isVisible] :
+                 std::vector<std::pair<const char*, bool>>{{"0", true}, {"180", false}}) {
+                SketchScene scene = sceneWithItems(
+                    std::string(
+                        R"({"type": "area", "depth": 5, "points": [[0, 50], [100, 50], [100, 100], [0, 100]]},
+                        {"type": "wall", "depth": 5, "bottom": 20, "points": )") +
+                        wall + "}",
+                    std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}", "{}", theme);
+                scene.renderWalls();
+                EXPECT_EQ(!scene.primitives().empty(), isVisible) << theme << ", " << azimuth << wall;
+            }
 }
 
 // A reef with its wall, seen from the deep, and from behind a wall that stands alone.

@@ -97,6 +97,7 @@ private:
 
     void updateAlarms(double time);
     double ceiling() const;
+    bool isOnDecoGas() const;
     std::optional<uint32_t> suggestedGas(double depth) const;
     NN<BaseDictionary> gasDictionary(const GasBlend& gas, double depth) const;
     void addDiveToScreen(const NN<BaseDictionary>& screen) const;

@@ -256,6 +256,24 @@ TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
     EXPECT_NEAR(loop.read("ppo2"), 1.15, 0.011); // the loop can't hold more than the water's pressure
 }
 
+TEST(DiveComputerCore, aSuggestedGasRaisesNoAlarm) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}, {"oxygen": 1}], "sensor_max_depth": 60})");
+    host.goTo(40, 2 * minute);
+    host.goTo(40, 20 * minute);
+    for (const auto& [depth, gas] : {std::pair(21.9, 1), {6.1, 2}}) {
+        host.goTo(depth, 3 * minute);
+        host.goTo(depth, minute);
+        ASSERT_EQ(host.read("suggested_gas"), gas);
+        host->acknowledgeAlarm(nullptr);
+        ASSERT_TRUE(host->switchGas(gas));
+        host.goTo(depth + 0.2, 20); // in the swell
+        EXPECT_EQ(host.alarms(), "deco:info") << depth;
+    }
+    host.goTo(9, minute);
+    EXPECT_EQ(host.alarms(), "deco:info ppo2_high:danger!");
+}
+
 TEST(DiveComputerCore, theSecondDiveOfADayKnowsTheFirst) {
     BaseAutoreleasePool pool;
     Host host, rested;

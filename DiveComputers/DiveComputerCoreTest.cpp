@@ -274,6 +274,25 @@ TEST(DiveComputerCore, aSuggestedGasRaisesNoAlarm) {
     EXPECT_EQ(host.alarms(), "deco:info ppo2_high:danger!");
 }
 
+TEST(DiveComputerCore, whoRestsAtAMountainLakeGivesOffGas) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"surface_pressure": 0.7, "water": "FRESH"})");
+    const auto dive = [&] {
+        host.goTo(25, 2 * minute);
+        host.goTo(25, 25 * minute);
+        const double timeToSurface = host.read("tts");
+        host.goTo(6, 2 * minute);
+        host.goTo(6, 30 * minute);
+        host.goTo(0, minute);
+        return timeToSurface;
+    };
+    const double first = dive(); // he came from the sea
+    host.goTo(0, 3 * 3600, 60);
+    EXPECT_LT(dive(), first);
+    host.goTo(0, 48 * 3600, 600); // and may have been there again
+    EXPECT_NEAR(dive(), first, minute);
+}
+
 TEST(DiveComputerCore, theSecondDiveOfADayKnowsTheFirst) {
     BaseAutoreleasePool pool;
     Host host, rested;

@@ -44,14 +44,24 @@ CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
         const double interval = std::max(0.0, start - previousDive->getEnd());
         cnsStart_ = OxygenExposureComputer::cnsAfterSurfaceInterval(previousDive->getCNSEnd(), interval);
         tissues_ = copyOf(*previousDive->getTissues());
-        // He may have come to a mountain lake from the sea, while the air of a fine day holds more.
-        const double restPressure = std::max(standardAtmosphere, diveParameters->getPressureAtSeaLevel());
-        TissueGroup::loadAllTissues(tissues_,
-                                    {.ambientPressure = restPressure,
-                                     .nitrogenFraction = airNitrogenFraction,
-                                     .heliumFraction = 0,
-                                     .duration = interval},
-                                    false);
+        const auto rest = [&](double ambientPressure, double duration) {
+            TissueGroup::loadAllTissues(tissues_,
+                                        {.ambientPressure = ambientPressure,
+                                         .nitrogenFraction = airNitrogenFraction,
+                                         .heliumFraction = 0,
+                                         .duration = duration},
+                                        false);
+        };
+        // Between two dives in a mountain lake he may have been at the sea, but nobody gets there and back in
+        // the first hours. The air of a fine day at the sea holds more than the standard one.
+        constexpr double shortestWay = 3 * 3600; // s
+        const double pressure = diveParameters->getPressureAtSeaLevel();
+        const bool wasHere = previousDive->getSurfacePressure() < pressure * 1.02;
+        const double timeHere =
+            pressure < standardAtmosphere && wasHere ? std::min(interval, shortestWay) : 0;
+        if (timeHere > 0)
+            rest(pressure, timeHere);
+        rest(std::max(standardAtmosphere, pressure), interval - timeHere);
     } else {
         DecompressionModel model = computationParameters->getDecompressionModel();
         if (!isZH16(model)) {

@@ -631,6 +631,8 @@ TEST(DiveComputerCore, lateReadingsInARowHideNoStops) {
             if (restarts)
                 host.restart();
             host.sampleAgain(host.time() - lateness, host.time() - lateness + span);
+            if (restarts)
+                host.restart();
         }
         host.goTo(depth, 10, 1);
         return host.read("tts");

@@ -103,7 +103,7 @@ void ReadingClock::setBack() {
 // since is in doubt.
 bool ReadingClock::comeBack(double hostTime, Diver diver) {
     constexpr double longestRepeated = 2 * 3600; // s, at the surface
-    if (older_.count == 0)
+    if (older_.count == 0 && evenTime(countedUntil_) <= latest_)
         return false;
     const double sinceCounted = hostTime - countedUntil_, gap = evenTime(hostTime) - latest_;
     const bool isKnown = older_.origin == Origin::Known;

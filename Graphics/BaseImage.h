@@ -97,8 +97,7 @@ public:
     static PN<BaseBuffer> encodeJPEG(const PN<BaseImage>& image, int quality,
                                      JPEGTables tables = JPEGTables::Baseline);
     // The same while the image is still being drawn: `draw` is called for each block of rows, on all threads,
-    // and the upper ones are encoded meanwhile. When it throws, it is called once more, then the exception
-    // goes on.
+    // and the upper ones are encoded meanwhile. Null also when it throws.
     using RowsFunction = FunctionRef<void(uint32_t begin, uint32_t end)>;
     static PN<BaseBuffer> encodeJPEGWhileDrawn(const NN<BaseImage>& image, int quality, RowsFunction draw);
     // Replaces the file in one step; when that fails, the old one is still there.

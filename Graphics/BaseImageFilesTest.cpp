@@ -177,7 +177,7 @@ TEST(BaseImageThreads, encodesWhatIsStillBeingDrawn) {
     };
     EXPECT_EQ(encode(1000), expected);
     const LogCapture log;
-    EXPECT_THROW(encode(999), BaseException);
+    EXPECT_EQ(encode(999), "");
     // Inside another loop no thread draws ahead.
     std::atomic<int> equal = 0;
     EXPECT_EQ(ParallelFor::run(20, [&](unsigned) { equal += encode(1000) == expected; }).failures, 0);

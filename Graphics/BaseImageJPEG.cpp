@@ -8,7 +8,6 @@
 
 #include <algorithm>
 #include <csetjmp>
-#include <tuple>
 
 namespace {
 // What libjpeg does with its messages, and how it is left after an error.
@@ -180,17 +179,23 @@ PN<BaseBuffer> BaseImage::encodeJPEGWhileDrawn(const NN<BaseImage>& image, int q
     constexpr uint32_t blockRows = 32;
     const uint32_t blockCount = (image->height() + blockRows - 1) / blockRows;
     std::vector<std::once_flag> blocks(blockCount);
+    std::atomic<bool> isWhole = true;
+    const auto drawBlock = [&](uint32_t block) {
+        const uint32_t begin = block * blockRows;
+        draw(begin, std::min(begin + blockRows, image->height()));
+    };
     // Returns when the block is drawn, by this thread or by another one that had begun it.
     const auto drawOnce = [&](uint32_t block) {
-        const uint32_t begin = block * blockRows;
-        std::call_once(blocks[block], draw, begin, std::min(begin + blockRows, image->height()));
+        std::call_once(blocks[block], [&] {
+            if (!ParallelFor::runLambdaWithCatch(drawBlock, block))
+                isWhole = false;
+        });
     };
     PN<BaseBuffer> file;
     const auto write = [&] {
         file = JPEGWriter().write(*image, image->rows().data(), quality, JPEGTables::Baseline,
                                   [&](uint32_t y) { drawOnce(y / blockRows); });
     };
-    // What failed ahead is tried again when it is to be written.
-    std::ignore = ParallelFor::runBeside(write, blockCount, drawOnce);
-    return file;
+    const ParallelFor::Result result = ParallelFor::runBeside(write, blockCount, drawOnce);
+    return isWhole && result.failures == 0 ? file : nullptr;
 }

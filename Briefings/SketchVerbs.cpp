@@ -122,32 +122,33 @@ struct Canvas {
     PN<BaseDictionary> options;
 };
 
-PN<BaseDictionary> drawScene(const ApiHandlerContext& context) {
+// Null, and the request is refused, when its parameters are of no use.
+PN<BaseDictionary> drawScene(ApiHandlerContext& context) {
     const PN<BaseDictionary> sketch = BaseDictionary::dictionaryForKey(context.parameters, "sketch");
     const Canvas canvas(context);
-    if (!sketch || !canvas.isValid())
-        return nullptr;
     const auto errors = makeObject<BaseDictionary>();
     validateSketch(sketch, "", errors);
-    if (BaseDictionary::count(errors) > 0)
+    if (!sketch || BaseDictionary::count(errors) > 0)
+        context.rejectParameters({"sketch"});
+    else if (!canvas.isValid())
+        context.rejectParameters({"width", "height"});
+    if (!context.rejected.empty())
         return nullptr;
     return renderSketchScene(sketch.nonNull(), canvas.view, canvas.width, canvas.height, canvas.options);
 }
 
 void scene(ApiHandlerContext& context) {
-    const PN<BaseDictionary> drawing = drawScene(context);
-    if (!drawing)
-        return context.rejectParameters({"sketch", "width", "height"});
-    context.result = drawing;
+    if (const PN<BaseDictionary> drawing = drawScene(context))
+        context.result = drawing;
 }
 
 void hitTest(ApiHandlerContext& context) {
     const double x = number(context, "x"), y = number(context, "y");
-    const PN<BaseDictionary> drawing = std::isnan(x) || std::isnan(y) ? nullptr : drawScene(context);
-    if (!drawing)
-        return context.rejectParameters({"sketch"});
-    context.answer->setObjectForKey(hitTestScenePrimitives(drawing, x, y, number(context, "tolerance", 8)),
-                                    "item");
+    if (std::isnan(x) || std::isnan(y))
+        return context.rejectParameters({"x", "y"});
+    if (const PN<BaseDictionary> drawing = drawScene(context))
+        context.answer->setObjectForKey(
+            hitTestScenePrimitives(drawing, x, y, number(context, "tolerance", 8)), "item");
 }
 
 void locate(ApiHandlerContext& context) {
@@ -256,8 +257,8 @@ void applySeabedTemplate(ApiHandlerContext& context) {
     context.answer->setObjectForKey(*changed, "changed");
 }
 
-// None when the brush doesn't know what to do.
-std::optional<SeabedStroke> readStroke(const ApiHandlerContext& context) {
+// None, and the request is refused, when the brush doesn't know what to do.
+std::optional<SeabedStroke> readStroke(ApiHandlerContext& context) {
     const auto brush =
         seabedBrushFromName(asBaseString(BaseDictionary::objectForKey(context.parameters, "op")));
     SeabedStroke stroke{
@@ -268,34 +269,42 @@ std::optional<SeabedStroke> readStroke(const ApiHandlerContext& context) {
         .strength = std::clamp(number(context, "strength", 0.5), 0.0, 1.0),
     };
     const bool hasDepth = !std::isnan(stroke.depth);
-    if (!brush || stroke.points.empty() || !isWithin(stroke.radius, 0, 20000) ||
-        (hasDepth && !isWithin(stroke.depth, SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth)))
+    const auto refuse = [&](std::initializer_list<KeyRef> names) {
+        context.rejectParameters(names);
         return std::nullopt;
+    };
+    if (!brush)
+        return refuse({"op"});
+    if (stroke.points.empty())
+        return refuse({"points"});
+    if (!isWithin(stroke.radius, 0, 20000))
+        return refuse({"radius"});
+    if (hasDepth && !isWithin(stroke.depth, SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth))
+        return refuse({"depth"});
     stroke.op = *brush;
     stroke.toDepth = std::clamp(number(context, "to_depth", hasDepth ? stroke.depth : 0),
                                 SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth);
     if (const auto nature = asBaseString(BaseDictionary::objectForKey(context.parameters, "nature")))
         stroke.nature = seabedNatureFromName(nature);
 
-    switch (stroke.op) {
-    case SeabedBrush::Paint:
-    case SeabedBrush::Flatten:
-    case SeabedBrush::Slope:
-        return hasDepth ? std::optional(stroke) : std::nullopt;
-    case SeabedBrush::Nature:
-        return stroke.nature ? std::optional(stroke) : std::nullopt;
-    case SeabedBrush::Fill:
-        return hasDepth || stroke.nature ? std::optional(stroke) : std::nullopt;
-    default:
-        return stroke;
-    }
+    const bool needsDepth = stroke.op == SeabedBrush::Paint || stroke.op == SeabedBrush::Flatten ||
+                            stroke.op == SeabedBrush::Slope;
+    if (needsDepth && !hasDepth)
+        return refuse({"depth"});
+    if (stroke.op == SeabedBrush::Nature && !stroke.nature)
+        return refuse({"nature"});
+    if (stroke.op == SeabedBrush::Fill && !hasDepth && !stroke.nature)
+        return refuse({"depth", "nature"});
+    return stroke;
 }
 
 void editSeabed(ApiHandlerContext& context) {
     SketchParameter parameter(context);
+    if (!parameter || !parameter.seabed)
+        return context.rejectParameters({"sketch"});
     const std::optional<SeabedStroke> stroke = readStroke(context);
-    if (!parameter || !parameter.seabed || !stroke)
-        return context.rejectParameters({"sketch", "points"});
+    if (!stroke)
+        return;
     const uint32_t changed = parameter.seabed->applyBrush(*stroke);
     parameter.answer(context);
     context.answer->setObjectForKey(changed, "changed");

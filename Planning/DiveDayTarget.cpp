@@ -26,6 +26,8 @@ void DiveDayTarget::registerAPIs() {
     });
     addChange("set_surface_interval"_S, [](DiveDay& day, ApiHandlerContext& context) {
         const double seconds = BaseDictionary::doubleForKey(context.parameters, "surface_interval", -1);
+        if (!(seconds >= 0))
+            context.rejectParameters({"surface_interval"});
         return seconds >= 0 && day.setSurfaceInterval(readIndex(context), seconds);
     });
 }
@@ -37,8 +39,9 @@ void DiveDayTarget::addChange(const NN<BaseString>& name, Change change) {
                               BaseDictionary::dictionaryForKey(context.parameters, "dive_parameters"));
         if (!day)
             return context.rejectParameters({"computation_parameters", "dive_parameters"});
-        if (!change(*day, context))
-            return context.rejectParameters({"index"});
-        context.result = day->toDictionary();
+        if (change(*day, context))
+            context.result = day->toDictionary();
+        else if (context.rejected.empty())
+            context.rejectParameters({"index"});
     });
 }

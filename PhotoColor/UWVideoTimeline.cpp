@@ -91,6 +91,27 @@ double levelDistance(const UWLevels& frame, const UWLevels& sample, double light
     return difference / sum;
 }
 
+// The moment of a cross-fade from one sample to the other that is most like a frame.
+struct CrossFade {
+    CrossFade(const UWLevels& frame, const UWLevels& a, const UWLevels& b) {
+        double product = 0, square = 0;
+        for (size_t channel = 0; channel < 3; ++channel)
+            for (size_t i = 0; i < 16; ++i) {
+                const double step = double{b[channel][i]} - a[channel][i];
+                product += (double{frame[channel][i]} - a[channel][i]) * step;
+                square += step * step;
+            }
+        partOfB = square > 0 ? std::clamp(product / square, 0.0, 1.0) : 0;
+        UWLevels mix;
+        for (size_t channel = 0; channel < 3; ++channel)
+            for (size_t i = 0; i < 16; ++i)
+                mix[channel][i] = std::lerp(a[channel][i], b[channel][i], static_cast<float>(partOfB));
+        distance = levelDistance(frame, mix, 1);
+    }
+    double partOfB;
+    double distance;
+};
+
 constexpr double usualDistance = 0.08; // at most, from the nearest sample of the same scene
 
 bool isBlack(const UWVideoSample& sample) {
@@ -134,6 +155,21 @@ void UWVideoTimeline::leaveOutFades() {
     };
     findFades([](size_t i) { return i; });
     findFades([&](size_t i) { return count - 1 - i; }); // towards the light
+    // A cross-fade to a darker scene looks alike, but its samples tell how to get there.
+    std::vector<bool> isCrossFade(count);
+    for (size_t i = 1; i + 1 < count; ++i) {
+        size_t before = i, after = i;
+        while (before > 0 && isLeftOut[before] && !isBlack(samples_[before]))
+            --before;
+        while (after + 1 < count && isLeftOut[after] && !isBlack(samples_[after]))
+            ++after;
+        isCrossFade[i] =
+            isLeftOut[i] && !isLeftOut[before] && !isLeftOut[after] &&
+            CrossFade(samples_[i].levels, samples_[before].levels, samples_[after].levels).distance <
+                usualDistance / 2;
+    }
+    for (size_t i = 0; i < count; ++i)
+        isLeftOut[i] = isLeftOut[i] && !isCrossFade[i];
     if (std::ranges::find(isLeftOut, false) == isLeftOut.end())
         return; // a film of the night
     size_t index = 0;
@@ -254,15 +290,23 @@ UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& lev
     };
     const Match toA = match(a), toB = match(b);
 
-    // Frames of one scene differ a little, too, and are to get nothing of the other one.
-    const double sum = toA.distance + toB.distance;
-    const double partOfB = sum > 0 ? std::clamp((toA.distance / sum - 0.15) / 0.7, 0.0, 1.0) : 0.5;
+    // Frames of one scene differ a little, too, and are to get nothing of the other one. Where both samples
+    // together are far more like the frame than either in another light, it belongs to a cross-fade.
+    const auto shareOf = [](double distance, double other) {
+        const double sum = distance + other;
+        return sum > 0 ? std::clamp((distance / sum - 0.15) / 0.7, 0.0, 1.0) : 0.5;
+    };
+    const CrossFade crossFade(levels, a.levels, b.levels);
+    const double inCrossFade =
+        std::max(2 * shareOf(std::min(toA.distance, toB.distance), crossFade.distance) - 1, 0.0);
+    const double partOfB = std::lerp(shareOf(toA.distance, toB.distance), crossFade.partOfB, inCrossFade);
     if (a.scene != b.scene)
         fit.analysis = UWAnalysis::blend(a.smoothed, b.smoothed, partOfB);
-    fit.strangeness = std::clamp(std::min(toA.strangeness, toB.strangeness), 0.0, 1.0);
+    fit.strangeness = std::clamp(
+        std::min({toA.strangeness, toB.strangeness, crossFade.distance / usualDistance - 1}), 0.0, 1.0);
     constexpr double usualChange = 1.04; // of the light within a scene, which is no fade
     const double light = std::min(usualChange * std::lerp(toA.light, toB.light, partOfB), 1.0);
-    fit.light = std::lerp(light, 1, fit.strangeness);
+    fit.light = std::lerp(light, 1, std::max(fit.strangeness, inCrossFade));
     fit.isSteady = a.scene == b.scene && fit.strangeness == 0;
     return fit;
 }

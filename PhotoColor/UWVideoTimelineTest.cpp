@@ -25,6 +25,14 @@ UWLevels levelsInLight(double light, bool isGreen = false) {
     return levels;
 }
 
+UWLevels amidCrossFade(const UWLevels& a, const UWLevels& b) {
+    UWLevels levels{};
+    for (size_t channel = 0; channel < 3; ++channel)
+        for (size_t i = 0; i < 16; ++i)
+            levels[channel][i] = (a[channel][i] + b[channel][i]) / 2;
+    return levels;
+}
+
 UWAnalysis analysisWithExposure(float exposure) {
     UWAnalysis analysis;
     analysis.exposure = exposure;
@@ -156,6 +164,16 @@ TEST(UWVideoTimeline, leavesOutFades) {
     }
 }
 
+TEST(UWVideoTimeline, keepsCrossFadesToADarkerScene) {
+    const UWLevels reef = levelsInLight(1), night = levelsInLight(0.4, true);
+    UWVideoTimeline timeline;
+    double time = 0;
+    for (const UWLevels& levels : {reef, reef, amidCrossFade(reef, night), night, night})
+        timeline.addSample(time += 0.5, {}, {}, levels);
+    timeline.smoothTimeline(0, 0.3);
+    EXPECT_EQ(timeline.samples().size(), 5u);
+}
+
 TEST(UWVideoTimeline, fitsEachFrame) {
     UWVideoTimeline timeline;
     for (const int i : {0, 1, 2, 3})
@@ -167,10 +185,15 @@ TEST(UWVideoTimeline, fitsEachFrame) {
         UWLevels levels;
         double exposure, light, strangeness;
     } cases[] = {
-        {0.5, levelsInLight(1), 0.5, 1, 0},       {0.5, levelsInLight(0.5), 0.5, 0.5, 0},
-        {0.5, levelsInLight(1, true), 0.5, 1, 1}, {1.9, levelsInLight(1), 1, 1, 0},
-        {1.1, levelsInLight(1, true), 2, 1, 0},   {1.1, levelsInLight(0.4, true), 2, 0.4, 0},
-        {1.9, levelsInLight(0), 1.5, 0, 0},       {9, levelsInLight(0.3, true), 3, 0.3, 0},
+        {0.5, levelsInLight(1), 0.5, 1, 0},
+        {0.5, levelsInLight(0.5), 0.5, 0.5, 0},
+        {0.5, levelsInLight(1, true), 0.5, 1, 1},
+        {1.9, levelsInLight(1), 1, 1, 0},
+        {1.1, levelsInLight(1, true), 2, 1, 0},
+        {1.1, levelsInLight(0.4, true), 2, 0.4, 0},
+        {1.9, levelsInLight(0), 1.5, 0, 0},
+        {9, levelsInLight(0.3, true), 3, 0.3, 0},
+        {1.5, amidCrossFade(levelsInLight(1), levelsInLight(1, true)), 1.5, 1, 0},
     };
     for (const auto& [time, levels, exposure, light, strangeness] : cases) {
         SCOPED_TRACE(testing::Message() << time << ' ' << light);
@@ -178,7 +201,7 @@ TEST(UWVideoTimeline, fitsEachFrame) {
         EXPECT_NEAR(fit.analysis.exposure, exposure, 0.1);
         EXPECT_NEAR(fit.light, light, 0.05);
         EXPECT_EQ(fit.strangeness, strangeness);
-        EXPECT_EQ(fit.isSteady, strangeness == 0 && time != 1.1 && time != 1.9);
+        EXPECT_EQ(fit.isSteady, strangeness == 0 && !(time > 1 && time < 2));
     }
 }
 

@@ -208,7 +208,10 @@ void depthRange(ApiHandlerContext& context) {
                 includeKey(item, "bottom");
             }
         }
-        includeKey(parameter.sketch, "bottom");
+        if (BaseDictionary::objectForKey(parameter.sketch, "bottom"))
+            includeKey(parameter.sketch, "bottom");
+        else if (lowest <= greatest)
+            include(std::min(usualBottomDepth(parameter.sketch), SeabedGrid::greatestDepth));
     }
     if (lowest <= greatest)
         context.answer->setObjectsForKeys(

@@ -60,26 +60,6 @@ std::vector<SketchPoint> wallPoints(const PN<BaseDictionary>& wall) {
     return points;
 }
 
-// The deepest number of the sketch; 10 m when it has none.
-double deepestOf(const std::vector<Owned<BaseDictionary>>& items) {
-    double deepest = -INFINITY;
-    const auto add = [&](double depth) {
-        if (!std::isnan(depth))
-            deepest = std::max({deepest, depth, 0.0});
-    };
-    for (const Owned<BaseDictionary>& item : items) {
-        const TextView type = text(item, "type");
-        if (type == "area" || type == "wall" || type == "contour" || type == "depth")
-            add(number(item, "depth"));
-        if (type != "wall")
-            continue;
-        add(number(item, "bottom"));
-        for (const SketchPoint& point : parseSketchPoints(item, "points"))
-            add(point.bottom);
-    }
-    return std::isfinite(deepest) ? deepest : 10;
-}
-
 bool isLandWithoutDepth(const PN<BaseDictionary>& area) {
     return std::isnan(number(area, "depth")) && TextView(text(area, "kind")) == landKind;
 }
@@ -282,7 +262,7 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
 
     const std::vector<Owned<BaseDictionary>> items = itemsOf(sketch);
     const double bottom =
-        std::clamp(number(sketch, "bottom", deepestOf(items)), shallowestDepth, greatestDepth);
+        std::clamp(number(sketch, "bottom", usualBottomDepth(sketch)), shallowestDepth, greatestDepth);
     grid.depths.assign(grid.cellCount(), static_cast<float>(bottom));
     grid.nature.resize(grid.cellCount());
 

@@ -70,7 +70,14 @@ TEST(SeabedFromSketch, bottomIsTheDeepestNumberUnlessTheSketchHasOne) {
         {"{bottom: 12.34}", 12.34F},
         {"{bottom: 'nan', items: [{type: 'depth', depth: 7}]}", 7}, // once filled the relief with NaN
         {"{items: [{type: 'area', depth: -5}]}", 0},
-        {"{items: [{type: 'symbol', depth: 30}, {type: 'contour', depth: '12'}]}", 12},
+        {"{items: [{type: 'symbol', depth: 11}, {type: 'contour', depth: '12'}]}", 12},
+        // Nobody dives under the ground. In a hole one is below the ground around it.
+        {"{items: [{type: 'route', points: [[1, 1, 0], [2, 1, 17]]}, {type: 'area', depth: 9}]}", 17},
+        {"{items: [{type: 'route', points: [[1, 1, 0], [2, 1, 6]]}]}", 10},
+        {"{items: [{type: 'object', depth: 15}, {type: 'depth', depth: 9}]}", 15},
+        {"{items: [{type: 'route', points: [[1, 1, 17]]}, {type: 'depth', depth: 9},"
+         " {type: 'relief', depth: 18}]}",
+         9},
         {"{items: [{type: 'wall', depth: 5, bottom: 21}]}", 21},
         {"{items: [{type: 'wall', points: [[1, 1, 90, 33]]}]}", 33},
     };

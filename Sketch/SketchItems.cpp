@@ -166,3 +166,35 @@ bool sketchHasDepthItems(const PN<BaseDictionary>& sketch) {
                                                item, "depth", NAN, BaseObject::NumberTexts::Accept))));
     });
 }
+
+double usualBottomDepth(const PN<BaseDictionary>& sketch) {
+    double ground = NAN, holes = NAN, visited = NAN; // fmax prefers numbers
+    for (const auto& item : BaseDictionary::dictionariesForKey(sketch, "items")) {
+        const std::string type = sketchText(item, "type");
+        const auto include = [&item](double& deepest, KeyRef key) {
+            deepest = std::fmax(
+                deepest, BaseDictionary::numberForKey(item, key, NAN, BaseObject::NumberTexts::Accept));
+        };
+        if (type == "area" || type == "contour" || type == "depth") {
+            include(ground, "depth");
+        } else if (type == "wall") {
+            include(ground, "depth");
+            include(ground, "bottom");
+            for (const SketchPoint& point : parseSketchPoints(item, "points"))
+                ground = std::fmax(ground, point.bottom);
+        } else if (type == "relief") {
+            include(holes, "depth");
+            include(holes, "to_depth");
+        } else {
+            include(visited, "depth");
+            if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+                visited = std::fmax(visited, point->depth);
+            for (const SketchPoint& point : parseSketchPoints(item, "points"))
+                visited = std::fmax(visited, point.depth);
+        }
+    }
+    // Where a diver or a wreck is, there is water. In a hole that says nothing about the ground around it.
+    if (visited > 0 && !(visited <= holes))
+        ground = std::fmax(std::isnan(ground) ? 10 : ground, visited);
+    return std::isnan(ground) ? 10 : std::max(ground, 0.0);
+}

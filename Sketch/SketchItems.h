@@ -125,3 +125,6 @@ struct ObjectTop {
 
 // Whether the sketch says enough about depths to make a relief from it.
 bool sketchHasDepthItems(const PN<BaseDictionary>& sketch);
+
+// How deep the ground is where the sketch doesn't say it: as deep as anything in it, or 10 m.
+double usualBottomDepth(const PN<BaseDictionary>& sketch);

@@ -8,7 +8,7 @@ using testing::ElementsAre;
 // 10 m deep; without a depth a route runs 1 m above the ground.
 TEST(SketchLines, drawSegmentsAtTheirDepths) {
     SketchScene scene = sceneWithItems(R"(
-        {"id": "r", "type": "route", "dashed": true, "style": {"width": 2}, "points": [[0, 0], [10, 0, 12], [20, 0]]},
+        {"id": "r", "type": "route", "dashed": true, "style": {"width": 2}, "points": [[0, 0], [10, 0, 8], [20, 0]]},
         {"id": "s", "type": "shape", "depth": 3, "style": {"width": 0, "stroke": "#00FF00"}, "points": [[0, 0, 5], [10, 0]]},
         {"id": "g", "type": "shape", "style": {"width": 1e300}, "points": [[0, 0], [10, 0]]})");
     scene.renderLines();
@@ -18,8 +18,8 @@ TEST(SketchLines, drawSegmentsAtTheirDepths) {
         depths.push_back(segment.key.depth);
         EXPECT_EQ(segment.key.sublayer, scene.sublayerAboveBands()); // no area hides a line in the plan
     }
-    EXPECT_THAT(depths, ElementsAre(DoubleNear(10.499, 1e-9), DoubleNear(10.499, 1e-9),
-                                    DoubleNear(3.999, 1e-9), DoubleNear(9.999, 1e-9)));
+    EXPECT_THAT(depths, ElementsAre(DoubleNear(8.499, 1e-9), DoubleNear(8.499, 1e-9), DoubleNear(3.999, 1e-9),
+                                    DoubleNear(9.999, 1e-9)));
 
     const std::vector<SketchPrimitive> route = shapesOf(scene, "r"), shape = shapesOf(scene, "s");
     EXPECT_FALSE(route[0].hasArrowAtEnd);

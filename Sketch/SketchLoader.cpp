@@ -7,20 +7,6 @@
 #include <algorithm>
 
 namespace {
-// The depths that the items of a sketch state.
-struct StatedDepths {
-    void add(double depth) {
-        if (std::isnan(depth))
-            return;
-        hasAny = true;
-        deepest = std::max(deepest, depth);
-    }
-
-    bool hasAny = false;
-    double deepest = 0;
-    double highestElevation = 0;
-};
-
 // Softens the steps at the edges of areas.
 void smoothDepths(SeabedGrid& grid) {
     if (grid.columns < 3 || grid.rows < 3)
@@ -42,20 +28,6 @@ bool isTemperate(const PN<BaseDictionary>& sketch) {
         return climate->text() == "temperate";
     return std::abs(BaseDictionary::numberForKey(BaseDictionary::dictionaryForKey(sketch, "geo"),
                                                  "anchor_latitude", 0)) > 30;
-}
-
-void addStatedDepths(const PN<BaseDictionary>& item, std::string_view type, StatedDepths& depths) {
-    if (type != "area" && type != "contour" && type != "depth" && type != "wall")
-        return;
-    const double depth = BaseDictionary::numberForKey(item, "depth");
-    depths.add(depth);
-    if (!std::isnan(depth))
-        depths.highestElevation = std::max(depths.highestElevation, -depth);
-    if (type == "wall") {
-        depths.add(BaseDictionary::numberForKey(item, "bottom"));
-        for (const SketchPoint& point : parseSketchPoints(item, "points"))
-            depths.add(point.bottom);
-    }
 }
 
 void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {
@@ -119,15 +91,16 @@ void SketchScene::loadSketch() {
     readFrame();
     loadSeabed();
 
-    StatedDepths depths;
+    double shallowest = 0;
     for (const auto& item : BaseDictionary::dictionariesForKey(sketch_, "items")) {
         const BaseAutoreleasePool pool;
         const std::string type = sketchText(item, "type");
-        addStatedDepths(item, type, depths);
+        if (type == "area" || type == "contour" || type == "depth" || type == "wall")
+            shallowest = std::min(shallowest, BaseDictionary::numberForKey(item, "depth", 0));
         readItem(item, type, content_);
     }
 
-    double deepest = depths.hasAny ? depths.deepest : 10, shallowest = -depths.highestElevation;
+    double deepest = usualBottomDepth(sketch());
     for (const SketchArea& area : content_.depthAreas)
         shallowest = std::min(shallowest, area.depth);
     if (content_.hasSeabed()) {

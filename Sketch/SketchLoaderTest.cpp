@@ -34,7 +34,8 @@ TEST(SketchLoader, findsTheDepthsOfTheDrawing) {
         double bottom, highest, lowest;
     };
     for (const auto& [members, bottom, highest, lowest] : {
-             Case{R"("items": [{"type": "symbol", "point": [1, 1], "depth": 30}])", 10, 0, -11},
+             Case{R"("items": [{"type": "symbol", "point": [1, 1]}])", 10, 0, -11},
+             Case{R"("items": [{"type": "symbol", "point": [1, 1, 30]}])", 30, 0, -32.4},
              Case{R"("items": [{"type": "depth", "point": [1, 1], "depth": 30}])", 30, 0, -32.4},
              Case{R"("items": [{"type": "area", "depth": -20}, {"type": "contour", "depth": 30}])", 30, 20,
                   -34},

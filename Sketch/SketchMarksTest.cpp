@@ -44,7 +44,7 @@ TEST(SketchMarks, standOnStemsInSpace) {
     ASSERT_EQ(wreck.size(), 3U);
     EXPECT_NEAR(wreck[0].paths[0][1] - wreck[0].paths[0][3], 1.3 * 15.3, 1e-9);
     EXPECT_EQ(wreck[1].key.layer, SketchLayer::overlay);
-    EXPECT_EQ(shapesOf(space, "c").size(), 1U);
+    EXPECT_EQ(shapesOf(space, "c").size(), 2U); // an arrow in its border, without a stem
 }
 
 // From the side a name stands over its symbol, in any language, and nowhere is it cut.

@@ -322,6 +322,16 @@ public:
             shape.outline == Outline::Full ? std::max(1.0, 0.12 * scale_) : std::max(0.8, 0.08 * scale_);
     }
 
+    // Without a light border a current, an anchor or an archway disappears over deep water.
+    void addBorder(const SymbolShape& shape) {
+        const bool isDark = shape.kind == "current" || luminance(colorFromRGB24(shape.color)) < 0.32;
+        if (!isDark || (shape.shape != SketchShape::Polyline && shape.shape != SketchShape::Polygon))
+            return;
+        add(shape);
+        primitives_.back().stroke = SketchColors::white;
+        primitives_.back().strokeWidth += 2 * std::max(0.8, 0.08 * scale_);
+    }
+
     std::vector<SketchPrimitive> takePrimitives() { return std::move(primitives_); }
 
 private:
@@ -381,9 +391,13 @@ std::vector<SketchPrimitive> drawSketchSymbol(const SketchSymbol& symbol) {
     const auto kinds = sketchSymbolKinds();
     const bool isKnown = std::ranges::find(kinds, symbol.kind) != kinds.end();
     SymbolPainter painter(symbol);
-    for (const SymbolShape& shape : shapes)
-        if (shape.kind == (isKnown ? symbol.kind : unknownKind))
-            painter.add(shape.kind == "current" ? currentArrow(symbol.strength) : shape);
+    const auto addShapes = [&](auto add) {
+        for (const SymbolShape& shape : shapes)
+            if (shape.kind == (isKnown ? symbol.kind : unknownKind))
+                (painter.*add)(shape.kind == "current" ? currentArrow(symbol.strength) : shape);
+    };
+    addShapes(&SymbolPainter::addBorder);
+    addShapes(&SymbolPainter::add);
     if (symbol.kind == "poi" && symbol.number > 0) {
         const std::string number = std::to_string(symbol.number);
         painter.add(letter("poi", number, white, 1.15));

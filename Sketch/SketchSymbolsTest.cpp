@@ -11,8 +11,8 @@ TEST(SketchSymbols, drawEveryKind) {
         size_t shapeCount;
     };
     for (const auto& [kind, shapeCount] :
-         {Case{"poi", 2}, Case{"mooring", 3}, Case{"pick_up", 2}, Case{"arch", 1}, Case{"ladder", 6},
-          Case{"coral", 6}, Case{"fish", 3}, Case{"school", 9}, Case{"shark", 5}, Case{"whale_shark", 11},
+         {Case{"poi", 2}, Case{"mooring", 4}, Case{"pick_up", 2}, Case{"arch", 2}, Case{"ladder", 12},
+          Case{"coral", 6}, Case{"fish", 3}, Case{"school", 9}, Case{"shark", 5}, Case{"whale_shark", 15},
           Case{"octopus", 8}, Case{"crab", 11}, Case{"no such kind", 1}, Case{"", 1}}) {
         const auto shapes =
             drawSketchSymbol({.kind = kind, .x = 100, .y = 200, .size = 4, .number = 12, .item = "i"});
@@ -27,6 +27,14 @@ TEST(SketchSymbols, drawEveryKind) {
     }
     EXPECT_EQ(drawSketchSymbol({.kind = "poi", .x = 0, .y = 0, .size = 4, .number = 12})[1].text, "12");
     EXPECT_EQ(drawSketchSymbol({.kind = "poi", .x = 0, .y = 0, .size = 4, .number = -3}).size(), 1U);
+}
+
+TEST(SketchSymbols, areSeenOverDeepWater) {
+    for (const char* kind : {"current", "anchor", "swim_through", "cave", "manta", "ladder"}) {
+        const auto shapes = drawSketchSymbol({.kind = kind, .x = 0, .y = 0, .size = 20, .strength = 1});
+        EXPECT_EQ(shapes[0].stroke, SketchColors::white) << kind;
+        EXPECT_GE(shapes[0].strokeWidth, 1) << kind;
+    }
 }
 
 TEST(SketchSymbols, turnClockwise) {

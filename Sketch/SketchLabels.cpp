@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <array>
+#include <bitset>
 
 namespace {
 char upperCased(char character) {
@@ -47,8 +48,8 @@ PlanPoint placeOnCanvas(PlanPoint middle, const HalfSize& size, const SketchOpti
 }
 
 // Where the middle of a text can stand beside a point, the best first. The lift keeps it clear of the symbol
-// there.
-std::vector<PlanPoint> placesBeside(PlanPoint point, double lift, const HalfSize& size) {
+// there. A hazard's name rather goes farther away than over something else.
+std::vector<PlanPoint> placesBeside(PlanPoint point, double lift, const HalfSize& size, bool isHazard) {
     const double line = 2 * size.height, up = lift > 0 ? lift : line, aside = size.width + up - size.height;
     const PlanPoint above{0, -up}, below{0, up}, right{aside, 0}, left{-aside, 0};
     std::vector<PlanPoint> places =
@@ -56,8 +57,9 @@ std::vector<PlanPoint> placesBeside(PlanPoint point, double lift, const HalfSize
     for (const double y : {-up, up})
         for (const double x : {size.width, -size.width})
             places.push_back({x, y});
-    for (const double y : {-up - size.height, up + size.height})
-        places.push_back({0, y});
+    for (int step = 1; step <= (isHazard ? 4 : 1); ++step)
+        for (const double y : {-up - step * size.height, up + step * size.height})
+            places.push_back({0, y});
     for (PlanPoint& place : places)
         place = {point.x + place.x, point.y + place.y};
     return places;
@@ -98,6 +100,45 @@ private:
 
     const CanvasBox canvas_;
     std::vector<std::vector<CanvasBox>> boxes_{tilesPerSide * tilesPerSide};
+};
+
+// The cells of the canvas through which routes lead. A letter is higher than a cell.
+class RouteCells {
+public:
+    explicit RouteCells(const SketchOptions& options)
+        : cellWidth_(options.width / cellsPerSide), cellHeight_(options.height / cellsPerSide) {}
+
+    void add(const CanvasPath& route) {
+        for (size_t i = 3; i < route.size(); i += 2) {
+            const double x = route[i - 3] / cellWidth_, y = route[i - 2] / cellHeight_;
+            const double dx = route[i - 1] / cellWidth_ - x, dy = route[i] / cellHeight_ - y;
+            const double steps =
+                std::ceil(std::min(std::max(std::abs(dx), std::abs(dy)), 4.0 * cellsPerSide));
+            for (double step = 0; step <= steps; ++step) {
+                const double part = steps > 0 ? step / steps : 0, column = x + part * dx, row = y + part * dy;
+                if (column >= 0 && row >= 0 && column < cellsPerSide && row < cellsPerSide)
+                    cells_.set(static_cast<size_t>(row) * cellsPerSide + static_cast<size_t>(column));
+            }
+        }
+    }
+    bool isCrossedBy(const CanvasBox& box) const {
+        const auto cellAt = [](double position) {
+            return static_cast<size_t>(std::clamp(position, 0.0, cellsPerSide - 1.0));
+        };
+        for (size_t row = cellAt(box.top / cellHeight_); row <= cellAt(box.bottom / cellHeight_); ++row)
+            for (size_t column = cellAt(box.left / cellWidth_); column <= cellAt(box.right / cellWidth_);
+                 ++column)
+                if (cells_[row * cellsPerSide + column])
+                    return true;
+        return false;
+    }
+
+private:
+    static constexpr size_t cellsPerSide = 256;
+
+    const double cellWidth_;
+    const double cellHeight_;
+    std::bitset<cellsPerSide * cellsPerSide> cells_;
 };
 } // namespace
 
@@ -168,6 +209,9 @@ void SketchScene::resolveLabelOverlaps() {
     TakenPlaces things(options_), names(options_);
     for (const CanvasBox& box : occupiedBoxes_)
         things.take(box);
+    RouteCells routes(options_);
+    for (const CanvasPath& route : routePaths_)
+        routes.add(route);
     std::ranges::stable_sort(labels_, {}, &PlacedLabel::rank);
     for (const PlacedLabel& label : labels_) {
         SketchPrimitive& text = primitives_[label.shape];
@@ -179,12 +223,39 @@ void SketchScene::resolveLabelOverlaps() {
         };
         std::vector<PlanPoint> places{{text.x, text.y}};
         if (label.rank != LabelRank::Fixed)
-            places = placesBeside(label.point, label.lift, size);
+            places = placesBeside(label.point, label.lift, size, label.rank == LabelRank::Hazard);
         for (PlanPoint& place : places)
             place = placeOnCanvas(place, size, options_);
-        auto place = std::ranges::find_if(places, [&](PlanPoint middle) {
+        const auto isFree = [&](PlanPoint middle) {
             return names.isFree(boxAt(middle)) && things.isFree(boxAt(middle));
-        });
+        };
+        // Near another symbol it would seem to be the name of that.
+        const auto isNearOthers = [&](PlanPoint middle) {
+            const PlanPoint own = label.point;
+            CanvasBox box = boxAt(middle);
+            const bool isInRow = std::abs(middle.y - own.y) < size.height; // with its own symbol
+            if (!isInRow || middle.x < own.x)
+                box.left -= 2 * size.height;
+            if (!isInRow || middle.x > own.x)
+                box.right += 2 * size.height;
+            const auto isTaken = [&](double left, double right) {
+                return left < right &&
+                       !things.isFree({left, own.y - size.height, right, own.y + size.height});
+            };
+            return !things.isFree(box) || (!isInRow && (isTaken(box.left, own.x - label.lift) ||
+                                                        isTaken(own.x + label.lift, box.right)));
+        };
+        auto place = places.end();
+        if (label.lift > 0) { // others belong where they are
+            const auto last = places.begin() + 4;
+            place = std::find_if(places.begin(), last, [&](PlanPoint middle) {
+                return isFree(middle) && !isNearOthers(middle) && !routes.isCrossedBy(boxAt(middle));
+            });
+            if (place == last)
+                place = places.end();
+        }
+        if (place == places.end())
+            place = std::ranges::find_if(places, isFree);
         if (place == places.end() && label.rank == LabelRank::Hazard)
             place =
                 std::ranges::find_if(places, [&](PlanPoint middle) { return names.isFree(boxAt(middle)); });

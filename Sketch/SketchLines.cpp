@@ -85,6 +85,8 @@ void SketchScene::renderLines() {
             continue;
         const LineStyle style = lineStyle(line);
         const ScenePoints points = linePoints(line);
+        if (line.type == SketchLineType::Route)
+            keepNamesOff(projectPoints(points));
         for (size_t i = 1; i < points.size(); ++i) {
             SketchPrimitive segment = makePolylinePrimitive(
                 projectPoints(ScenePoints{points[i - 1], points[i]}), style.stroke, style.width);

@@ -224,6 +224,8 @@ public:
     void addLabel(SketchLabel label);
     // Labels keep clear of it, and so does the legend as far as it can.
     void reserveBox(const CanvasBox& box) { occupiedBoxes_.push_back(box); }
+    // Names stand beside it as far as they can.
+    void keepNamesOff(const CanvasPath& route) { routePaths_.push_back(route); }
     const std::vector<CanvasBox>& reservedBoxes() const { return occupiedBoxes_; }
     // What lies over the ground, its walls and the objects.
     std::span<const SketchPrimitive> linesAndMarks() const {
@@ -290,6 +292,7 @@ private:
     size_t firstLine_ = 0; // of all lines but walls; set by renderLines
     std::vector<PlacedLabel> labels_;
     std::vector<CanvasBox> occupiedBoxes_;
+    std::vector<CanvasPath> routePaths_;
 };
 
 // The drawing of a sketch as a list of shapes; null, with a line in the log, when it would have too many.

@@ -137,6 +137,32 @@ TEST(SketchScene, movesOrDropsLabelsThatCollide) {
     EXPECT_EQ(scene.primitives()[2].text, "9 m");
 }
 
+TEST(SketchScene, keepsNamesOffRoutesAndOtherSymbols) {
+    const SketchLabel name{.x = 200, .y = 200, .lift = 15, .text = "abcd", .size = 10};
+    const auto placeOf = [&](const CanvasPath& route, const CanvasBox& symbol, bool isHazard = false) {
+        SketchScene scene = sceneOf("{}");
+        scene.keepNamesOff(route);
+        scene.reserveBox(symbol);
+        SketchLabel label = name;
+        label.isHazard = isHazard;
+        scene.addLabel(label);
+        scene.resolveLabelOverlaps();
+        const SketchPrimitive& text = scene.primitives()[0];
+        return text.text.empty() ? std::vector<double>() : std::vector{text.x, text.y};
+    };
+    constexpr CanvasBox nowhere{0, 0, 1, 1};
+    EXPECT_THAT(placeOf({}, nowhere), ElementsAre(200, 185));
+    const CanvasPath above{100, 185, 300, 185};
+    EXPECT_THAT(placeOf(above, nowhere), ElementsAre(221, 200));
+    EXPECT_THAT(placeOf(above, {236, 195, 246, 205}), ElementsAre(179, 200)); // it isn't the other's name
+    EXPECT_THAT(placeOf({100, 185, 300, 185, 300, 200, 100, 200, 100, 215, 300, 215}, nowhere),
+                ElementsAre(200, 185));
+
+    constexpr CanvasBox allAround{100, 100, 300, 216};
+    EXPECT_THAT(placeOf({}, allAround), ElementsAre());
+    EXPECT_THAT(placeOf({}, allAround, true), ElementsAre(200, 227));
+}
+
 TEST(SketchScene, fitsThePlanIntoTheCanvas) {
     SketchScene scene = sceneOf(R"({"frame": {"width": 100, "height": 50}})");
     scene.setupCamera();

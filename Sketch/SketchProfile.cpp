@@ -308,7 +308,8 @@ private:
         });
     }
 
-    // A box for each run of samples that lie inside: a route may cross a wreck several times.
+    // A box for each run of samples that lie inside: a route may cross a wreck several times. What stands
+    // beside the section has a dashed outline.
     void renderObject(const SketchObject& object) {
         std::vector<BoundedPolygon> faces; // as seen from above; together they cover what the object covers
         for (const ObjectFace& face : buildObjectFaces(object, options_.theme)) {
@@ -323,10 +324,11 @@ private:
         };
         const SketchColor color = themedColor(options_.theme, object.kind == "hull" ? colorFromRGB24(0x8B5A3C)
                                                                                     : SketchColors::stone);
+        bool isCut = false;
         for (auto first = samples_.begin();;) {
             first = std::find_if(first, samples_.end(), isInside);
             if (first == samples_.end())
-                return;
+                break;
             const auto end = std::find_if_not(first, samples_.end(), isInside);
             SketchPrimitive shape =
                 makePolygonPrimitive({boxPath(first->distance, std::prev(end)->distance,
@@ -334,17 +336,37 @@ private:
                                      color);
             shape.stroke = scaleColor(color, 0.6);
             add(std::move(shape), 2, object.id);
+            isCut = true;
             namePlaces_.try_emplace(object.id,
                                     NamePlace{x((first->distance + std::prev(end)->distance) / 2),
                                               y(object.height - object.depth), 1.2 * options_.textSize});
             first = end;
         }
+        const auto distance = isCut ? std::nullopt : distanceNear(object.point);
+        if (!distance)
+            return;
+        const PlanPoint along = directionAt(*distance);
+        double from = *distance, to = *distance;
+        for (const BoundedPolygon& face : faces)
+            for (const PlanPoint point : face.ring()) {
+                const double place =
+                    *distance + (point.x - object.point.x) * along.x + (point.y - object.point.y) * along.y;
+                from = std::max(std::min(from, place), 0.0);
+                to = std::min(std::max(to, place), length_);
+            }
+        CanvasPath outline = boxPath(from, to, object.height - object.depth, -object.depth);
+        outline.insert(outline.end(), {outline[0], outline[1]});
+        SketchPrimitive shape = makePolylinePrimitive(std::move(outline), scaleColor(color, 0.6), 1);
+        shape.dashOn = 3;
+        shape.dashOff = 2;
+        add(std::move(shape), 2, object.id);
     }
 
     void renderRoute(const ProfileRoute& route) {
         const LineStyle style = scene_.lineStyle(*route.line);
         const auto isBeside = [&](size_t i) { return route.isBeside[i] || route.isBeside[i + 1]; };
         const size_t last = route.points.size() - 1;
+        scene_.keepNamesOff(pathOf(route.points));
         for (size_t first = 0, end = 0; first < last; first = end) {
             end = first + 1;
             while (end < last && isBeside(end) == isBeside(first))
@@ -425,11 +447,18 @@ private:
     // Where something that moves over the plan goes in the section: to whichever of the four it is nearest.
     enum class PageDirection : uint8_t { Away, Right, Nearer, Left };
     PageDirection directionOnPage(double distance, double bearing) const {
-        const PlanPoint from = interpolateAlongPolyline(section_, distance - 0.001 * length_);
-        const PlanPoint to = interpolateAlongPolyline(section_, distance + 0.001 * length_);
-        const double sectionBearing = std::atan2(to.x - from.x, to.y - from.y);
+        const PlanPoint along = directionAt(distance);
+        const double sectionBearing = std::atan2(along.x, along.y);
         const double quarters = (radians(bearing) - sectionBearing) / (std::numbers::pi / 2);
         return static_cast<PageDirection>(std::lround(std::remainder(quarters, 4) + 5) % 4);
+    }
+
+    // In which direction of the plan the section leads there, 1 m long.
+    PlanPoint directionAt(double distance) const {
+        const PlanPoint from = interpolateAlongPolyline(section_, distance - 0.001 * length_);
+        const PlanPoint to = interpolateAlongPolyline(section_, distance + 0.001 * length_);
+        const double length = std::max(std::hypot(to.x - from.x, to.y - from.y), 1e-9);
+        return {(to.x - from.x) / length, (to.y - from.y) / length};
     }
 
     // Where along the section a point of the plan belongs; none when it lies too far from it.

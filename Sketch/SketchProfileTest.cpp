@@ -77,6 +77,8 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
         {R"("type": "object", "kind": "box", "point": [80, 40], "length": 10, "width": 4, "height": 5)", "",
          "78 15, 82 15, 82 20, 78 20"},
         {R"("type": "object", "kind": "box", "point": [80, 70], "length": 10, "width": 4)", "", ""},
+        {R"("type": "object", "kind": "box", "point": [80, 50], "length": 10, "width": 4, "height": 5)", "",
+         "78 15, 82 15, 82 20, 78 20, 78 15"}, // an outline, as it stands beside the section
         // Along a route that leaves the wreck and comes back, and through a wreck in two pieces.
         {R"("type": "object", "kind": "hull", "point": [20, 40], "length": 20, "width": 8, "height": 5)",
          R"(, "route": "around")", "0 15, 4 15, 4 20, 0 20, 70 15, 80 15, 80 20, 70 20"},

@@ -45,6 +45,11 @@ LineStyle SketchScene::lineStyle(const SketchLine& line) const {
         style = {SketchColors::route, std::max(options_.textSize * 0.25, 2.0)};
     else if (line.type == SketchLineType::Contour)
         style = {colorFromRGB24(0x1864AB), 1};
+    const bool isOverOpenWater = !content_.hasSeabed() && content_.backgroundFile.empty() &&
+                                 !line.points.empty() && !depthAreaAt(line.points[0]);
+    if (line.type != SketchLineType::Route && isOverOpenWater &&
+        luminance(depthColor(content_.bottomDepth)) < 0.3)
+        style.stroke = blendColors(style.stroke, SketchColors::white, 0.7);
     style.stroke = colorOption(line.style, "stroke", style.stroke);
     constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
     const double width = BaseDictionary::numberForKey(line.style, "width", 0);

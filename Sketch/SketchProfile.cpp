@@ -498,6 +498,7 @@ private:
 
         const double axis = x(0) - 4;
         addLine({axis, y(0), axis, y(bottom_)}, 1.2);
+        scene_.reserveBox({0, y(0), axis, y(bottom_)}); // the depths beside it
         const double step = niceStep(std::max(-bottom_, 1.0) / 5);
         double roomForText = y(0); // begins there: some figures are left out of a low section
         for (int i = 0; - i * step >= bottom_ - 1e-6; ++i) {

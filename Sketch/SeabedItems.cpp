@@ -261,8 +261,9 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
     grid.rows = cellsFor(height, grid.cell);
 
     const std::vector<Owned<BaseDictionary>> items = itemsOf(sketch);
+    const double stated = number(sketch, "bottom");
     const double bottom =
-        std::clamp(number(sketch, "bottom", usualBottomDepth(sketch)), shallowestDepth, greatestDepth);
+        std::clamp(std::isnan(stated) ? usualBottomDepth(sketch) : stated, shallowestDepth, greatestDepth);
     grid.depths.assign(grid.cellCount(), static_cast<float>(bottom));
     grid.nature.resize(grid.cellCount());
 

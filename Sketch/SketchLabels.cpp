@@ -206,6 +206,8 @@ void SketchScene::addLabel(SketchLabel label) {
 }
 
 void SketchScene::resolveLabelOverlaps() {
+    if (labels_.empty())
+        return;
     TakenPlaces things(options_), names(options_);
     for (const CanvasBox& box : occupiedBoxes_)
         things.take(box);

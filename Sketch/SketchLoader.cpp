@@ -100,17 +100,17 @@ void SketchScene::loadSketch() {
         readItem(item, type, content_);
     }
 
-    double deepest = usualBottomDepth(sketch());
     for (const SketchArea& area : content_.depthAreas)
         shallowest = std::min(shallowest, area.depth);
+    double bottom = BaseDictionary::numberForKey(sketch_, "bottom");
     if (content_.hasSeabed()) {
         const DepthRange range = content_.seabed.depthRange();
-        deepest = range.maximum;
+        bottom = std::fmax(bottom, range.maximum); // which prefers a number
         shallowest = std::min(shallowest, range.minimum);
+    } else if (std::isnan(bottom)) {
+        bottom = usualBottomDepth(sketch());
     }
-    const double stated = std::clamp(BaseDictionary::numberForKey(sketch_, "bottom", deepest),
-                                     SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth);
-    content_.bottomDepth = content_.hasSeabed() ? std::max(stated, deepest) : stated;
+    content_.bottomDepth = std::clamp(bottom, SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth);
     content_.highestElevation = -shallowest;
     content_.lowestElevation =
         -content_.bottomDepth - std::max(1.0, (content_.bottomDepth + content_.highestElevation) * 0.08);

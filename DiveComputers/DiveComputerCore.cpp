@@ -13,7 +13,7 @@ DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {
 
 void DiveComputerCore::setup(const NN<BaseDictionary>& dictionary) {
     if (!isEqualObjects(dictionary, setupDictionary_)) // hosts may send it often
-        LiveSetup::logUnknownKeys(dictionary);
+        LiveSetup::logWhatDoesNotCount(dictionary);
     readSetup(dictionary);
     applySetup();
     notes_.lastStops = 0;

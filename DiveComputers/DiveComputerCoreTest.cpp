@@ -128,8 +128,10 @@ TEST(DiveComputerCore, theLogNamesOnceWhatASetupIgnores) {
     const auto core = makeObject<DiveComputerCore>();
     const LogCapture log;
     for (int count = 0; count < 2; ++count)
-        core->setup(parsed(R"({"gf_low": 0.3, "gf_hi": 0.7, "gases": [{"O2": 0.32}]})"));
-    EXPECT_EQ(log.text(), "Warning: Dive computer: the setup doesn't know gf_hi O2\n");
+        core->setup(parsed(R"({"gf_low": 0.3, "gf_hi": 0.7, "gases": [{"O2": 0.32}], "mode": "CCR",
+            "water": "FRESH", "max_ppo2": 140, "utc_offset": 0})"));
+    EXPECT_EQ(log.text(), "Warning: Dive computer: the setup doesn't know gf_hi O2\n"
+                          "Warning: Dive computer: the setup can't use the value of mode gases max_ppo2\n");
 }
 
 TEST(DiveComputerCore, aDiveBeginsAndEndsByItself) {

@@ -1,5 +1,6 @@
 #include "DiveComputers/LiveSetup.h"
 
+#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
 #include "Model/LogNames.h"
 
@@ -29,21 +30,37 @@ std::string unknownKeys(const PN<BaseDictionary>& dictionary, std::initializer_l
 
 LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     const auto number = [&](KeyRef key) { return BaseDictionary::numberForKey(dictionary, key); };
+    const auto noteUnless = [&](bool isUsable, const PN<BaseDictionary>& values, KeyRef key) {
+        const PN<BaseObject> value = BaseDictionary::objectForKey(values, key);
+        if (!isUsable && value && !asBaseNull(value))
+            unusableKeys += " " + std::string(static_cast<const BaseString*>(key.object())->text());
+    };
+    const auto orDefault = [&](double value, KeyRef key, double defaultValue) {
+        noteUnless(!std::isnan(value), dictionary, key);
+        return std::isnan(value) ? defaultValue : value;
+    };
     const auto ppO2Limit = [&](KeyRef key, double defaultValue) {
         constexpr double lowest = 0.16, highest = 2;
-        return number(key) >= lowest && number(key) <= highest ? number(key) : defaultValue;
+        return orDefault(number(key) >= lowest && number(key) <= highest ? number(key) : NAN, key,
+                         defaultValue);
     };
-    const auto setPoint = [](const PN<BaseDictionary>& values, KeyRef key, double defaultValue) {
+    const auto setPoint = [&](const PN<BaseDictionary>& values, KeyRef key, double defaultValue) {
         const double value = BaseDictionary::numberForKey(values, key);
+        noteUnless(isSetPoint(value), values, key);
         return isSetPoint(value) ? value : defaultValue;
     };
 
     const PN<BaseString> mode = BaseDictionary::stringForKey(dictionary, "mode");
     isClosedCircuit = mode && mode->text() == "ccr";
-    for (const auto& gas : BaseDictionary::dictionariesForKey(dictionary, "gases"))
-        gases->addObject(gasFromDictionary(gas)); // unless it is null
+    noteUnless(isClosedCircuit || (mode && mode->text() == "oc"), dictionary, "mode");
+    for (const auto& gas : BaseDictionary::dictionariesForKey(dictionary, "gases")) {
+        const PN<GasBlend> blend = gasFromDictionary(gas);
+        noteUnless(blend.get(), dictionary, "gases");
+        gases->addObject(blend); // unless it is null
+    }
     if (isClosedCircuit) {
         diluent = gasFromDictionary(BaseDictionary::dictionaryForKey(dictionary, "diluent"));
+        noteUnless(diluent.get(), dictionary, "diluent");
         if (!diluent)
             diluent = GasBlend::newActiveAir();
     } else if (!BaseArray::count(gases)) {
@@ -53,23 +70,27 @@ LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     const PN<BaseDictionary> setPoints = BaseDictionary::dictionaryForKey(dictionary, "setpoints");
     setPointLow = setPoint(setPoints, "low", setPointLow);
     setPointHigh = setPoint(setPoints, "high", setPointHigh);
-    gradientFactors = {gradientFactor(number("gf_low"), gradientFactors.low),
-                       gradientFactor(number("gf_high"), gradientFactors.high)};
+    gradientFactors = {orDefault(gradientFactor(number("gf_low"), NAN), "gf_low", gradientFactors.low),
+                       orDefault(gradientFactor(number("gf_high"), NAN), "gf_high", gradientFactors.high)};
     maxPPO2 = {ppO2Limit("max_ppo2", maxPPO2.work), ppO2Limit("max_ppo2_deco", maxPPO2.deco)};
-    water.type = valueWithLogName(BaseDictionary::stringForKey(dictionary, "water"), water.type);
-
-    water.surfacePressure = surfacePressureFromBar(number("surface_pressure"), water.surfacePressure);
+    const PN<BaseString> waterName = BaseDictionary::stringForKey(dictionary, "water");
+    noteUnless(waterName && logNamesOf(water.type).findValueForName(waterName), dictionary, "water");
+    water.type = valueWithLogName(waterName, water.type);
+    water.surfacePressure = orDefault(surfacePressureFromBar(number("surface_pressure"), NAN),
+                                      "surface_pressure", water.surfacePressure);
     constexpr double deepest = 300; // m, for the model, too: a reading without a depth counts as the limit
     if (number("sensor_max_depth") > diveDepth) // else no dive would ever begin
         sensorMaxDepth = std::min(number("sensor_max_depth"), deepest);
+    noteUnless(number("sensor_max_depth") > diveDepth, dictionary, "sensor_max_depth");
     constexpr double day = 24 * 3600;
     if (std::abs(number("utc_offset")) <= day) // else the log could not place the dive
         utcOffset = number("utc_offset");
+    noteUnless(std::abs(number("utc_offset")) <= day, dictionary, "utc_offset");
     startGas = startGasOf(*gases, std::trunc(BaseDictionary::numberForKey(dictionary, "start_gas", -1)));
     startSetPoint = setPoint(dictionary, "setpoint", setPointLow);
 }
 
-void LiveSetup::logUnknownKeys(const NN<BaseDictionary>& dictionary) {
+void LiveSetup::logWhatDoesNotCount(const NN<BaseDictionary>& dictionary) {
     std::string unknown =
         unknownKeys(dictionary, {"mode", "gases", "diluent", "setpoints", "gf_low", "gf_high", "max_ppo2",
                                  "max_ppo2_deco", "water", "surface_pressure", "sensor_max_depth",
@@ -82,6 +103,9 @@ void LiveSetup::logUnknownKeys(const NN<BaseDictionary>& dictionary) {
     addGas(BaseDictionary::dictionaryForKey(dictionary, "diluent"));
     if (!unknown.empty())
         DebugManager::log(LogLevel::Warning, "Dive computer: the setup doesn't know%s", unknown.c_str());
+    if (const std::string unusable = LiveSetup(dictionary).unusableKeys; !unusable.empty())
+        DebugManager::log(LogLevel::Warning, "Dive computer: the setup can't use the value of%s",
+                          unusable.c_str());
 }
 
 double LiveSetup::gradientFactor(double value, double defaultValue) {

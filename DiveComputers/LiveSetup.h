@@ -24,8 +24,9 @@ struct LiveSetup {
 
     // Null for a gas that nobody can breathe, and for null.
     static PN<GasBlend> gasFromDictionary(const PN<BaseDictionary>& dictionary);
-    // Names in the log what a host gives and nothing reads, such as "gf_hi".
-    static void logUnknownKeys(const NN<BaseDictionary>& dictionary);
+    // Names in the log what a host gives in vain: keys that nothing reads, such as "gf_hi", and those whose
+    // value can't be right.
+    static void logWhatDoesNotCount(const NN<BaseDictionary>& dictionary);
     // A loop holds nothing outside of these.
     static bool isSetPoint(double bar) { return bar > 0.2 && bar < 2; }
     // Who stays below it is diving.
@@ -44,4 +45,5 @@ struct LiveSetup {
     double utcOffset = 0;
     uint32_t startGas = 0;
     double startSetPoint = 0.7;
+    std::string unusableKeys; // each after a blank
 };

@@ -14,13 +14,19 @@ PN<BaseString> text(const PN<BaseDictionary>& parameters, KeyRef key) {
 using Change = bool(const NN<BaseDictionary>& dive, const NN<BaseArray>& photos);
 
 // Answers the changed dive; null when there is no such dive, or the change can't be made or stored.
-PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, FunctionRef<Change> change) {
+// `parameter` is the one that the change may have to refuse.
+PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, KeyRef parameter,
+                         FunctionRef<Change> change) {
     SQLTransaction transaction = log->transaction("ChangePhotos");
     const PN<LogEntry> entry = log->entryByUuid(text(context.parameters, "uuid"));
     const auto photos = makeObject<BaseArray>();
     if (entry)
         photos->addObjectsFromArray(entry->photos());
-    if (entry && change(entry->dictionary(), photos)) {
+    if (!entry) {
+        context.rejectParameters({"uuid"});
+    } else if (!change(entry->dictionary(), photos)) {
+        context.rejectParameters({parameter});
+    } else {
         entry->dictionary()->setObjectForKey(photos, "photos");
         entry->markChanged(entry);
         if (log->saveEntry(entry.nonNull()) && transaction.commit()) {
@@ -28,8 +34,8 @@ PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, FunctionRef
             context.answer->setObjectForKey(entry->dictionary(), "dive");
             return entry;
         }
+        context.rejectParameters();
     }
-    context.rejectParameters({"uuid"});
     return nullptr;
 }
 
@@ -57,7 +63,7 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
     const NN<BaseString> path = log->photosDirectory()->stringByAppendingPathComponent(text(photo, "file"));
     if (!BaseFile::isMissingAtPath(path) && !BaseFile::syncFileAtPath(path))
         return context.rejectParameters();
-    modifyEntry(log, context, [&](const NN<BaseDictionary>& dive, const NN<BaseArray>& photos) {
+    modifyEntry(log, context, "photo", [&](const NN<BaseDictionary>& dive, const NN<BaseArray>& photos) {
         if (BaseArray::count(photos) >= mostPhotos ||
             photoIndex(photos, text(photo, "uuid")) != BaseArray::notFound)
             return false;
@@ -80,7 +86,7 @@ void updatePhoto(const Log& log, ApiHandlerContext& context) {
     const PN<BaseString> caption = text(context.parameters, "caption");
     const bool changesCover = BaseDictionary::objectForKey(context.parameters, "is_cover").get();
     const bool isCover = BaseDictionary::boolForKey(context.parameters, "is_cover");
-    modifyEntry(log, context, [&](const NN<BaseDictionary>&, const NN<BaseArray>& photos) {
+    modifyEntry(log, context, "photo_uuid", [&](const NN<BaseDictionary>&, const NN<BaseArray>& photos) {
         const uint32_t index = photoIndex(photos, text(context.parameters, "photo_uuid"));
         if (index == BaseArray::notFound)
             return false;
@@ -110,7 +116,7 @@ void removePhoto(const Log& log, ApiHandlerContext& context) {
         dive->setObjectForKey(removed, "removed_photos");
         return true;
     };
-    if (modifyEntry(log, context, remove))
+    if (modifyEntry(log, context, "photo_uuid", remove))
         log->deletePhotoFiles(removedFiles);
 }
 

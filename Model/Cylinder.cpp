@@ -64,8 +64,10 @@ bool Cylinder::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     fillPressure_ = numberFromDictionary(dictionary, "fill_pressure", 23200000);
     // Other names of a plan are written as "Bailout" is, so hosts may send a "Diluent".
     const auto readInAnyCase = [&](KeyRef key, auto defaultValue) {
-        const PN<BaseString> name = nameFromDictionary(dictionary, key, static_cast<double>(defaultValue));
-        return name ? valueNamed(name->uppercaseString(), defaultValue) : defaultValue;
+        const PN<BaseString> name = asBaseString(BaseDictionary::objectForKey(dictionary, key));
+        return name && namesOf(defaultValue).findValueForName(name->uppercaseString())
+                   ? valueNamed(name->uppercaseString(), defaultValue)
+                   : readEnumValue(dictionary, key, defaultValue);
     };
     role_ = readInAnyCase("role", CylinderRole::Bottom);
     if (role_ > CylinderRole::Oxygen) // "MAX" counts the names and is none

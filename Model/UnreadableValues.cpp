@@ -19,13 +19,18 @@ void UnreadableValues::add(const NN<BaseDictionary>& dictionary, KeyRef key, dou
         return;
     const PN<BaseObject> sent = BaseDictionary::objectForKey(dictionary, key);
     if (sent && !asBaseNull(sent) && BaseObject::doubleValue(sent) != readValue)
-        collecting->errors_->setObjectForKey("Invalid object"_S,
-                                             collecting->list_ ? collecting->list_->key_ : key);
+        collecting->note("Invalid object"_S, key);
 }
 
 void UnreadableValues::addItemWithout(const NN<BaseDictionary>& item, KeyRef key) {
     if (collecting && collecting->list_ && !BaseDictionary::objectForKey(item, key))
-        collecting->errors_->setObjectForKey("Invalid object"_S, collecting->list_->key_);
+        collecting->note("Missing parameter"_S, key);
+}
+
+void UnreadableValues::note(const NN<BaseString>& error, KeyRef key) {
+    errors_->setObjectForKey(error, key);
+    if (list_)
+        errors_->setObjectForKey("Invalid object"_S, list_->key_);
 }
 
 UnreadableValues::List::List(KeyRef key) : key_(key) {

@@ -13,7 +13,8 @@ public:
     UnreadableValues(const UnreadableValues&) = delete;
     UnreadableValues& operator=(const UnreadableValues&) = delete;
 
-    // "Invalid object" under the key of each value, or of the outermost list that holds it.
+    // "Invalid object" under the key of each value, and of the outermost list that holds it. What is absent
+    // is a "Missing parameter".
     const NN<BaseDictionary>& errors() const { return errors_; }
 
     // For readers that fall back to a default, which a plain number may equal.
@@ -35,6 +36,8 @@ public:
     };
 
 private:
+    void note(const NN<BaseString>& error, KeyRef key);
+
     const Owned<BaseDictionary> errors_ = makeObject<BaseDictionary>();
     UnreadableValues* const outer_; // which collects again afterwards
     const List* list_ = nullptr;    // the outermost one

@@ -130,13 +130,14 @@ void logUnknownKeys(const PN<BaseDictionary>& sent, const PN<BaseDictionary>& kn
     for (const auto& [key, value] : BaseDictionary::entries(sent)) {
         const PN<BaseObject> setting = BaseDictionary::objectForKey(known, key);
         if (!setting)
-            DebugManager::log(LogLevel::Info, "Ignoring %@, which is no computation parameter", key);
+            DebugManager::log(LogLevel::Warning, "Ignoring %@, which is no parameter", key);
         else if (const PN<BaseDictionary> group = asBaseDictionary(setting))
             logUnknownKeys(asBaseDictionary(value), group);
     }
 }
 
-// A misspelt key can't be told from one of the host's own, and counts as absent.
+// A misspelt key can't be told from one of the host's own, and counts as absent: a lake in the mountains would
+// lie at the sea.
 void logUnknownKeys(const PN<BaseDictionary>& sent, const ComputationParameters& parameters) {
     const NN<BaseDictionary> known = parameters.saveToDictionary();
     known->setObjectForKey(true, "Following_dives"); // stored only when there are any
@@ -166,6 +167,7 @@ bool LibraryIOInterface::readParameters(const Parameters& parameters, KeyRef div
     read(*dive_, diveKey);
     errors_->addEntriesFromDictionary(unreadable.errors());
     logUnknownKeys(BaseDictionary::dictionaryForKey(parameters, "Computation_parameters"), *computation_);
+    logUnknownKeys(BaseDictionary::dictionaryForKey(parameters, diveKey), dive_->saveToDictionary());
     if (!computation_->validate(errors_))
         DebugManager::log(LogLevel::Info, "Invalid parameters in diverAndAdvancedParameters %@", errors_);
     if (!dive_->validate(errors_))

@@ -6,6 +6,7 @@
 
 #include <gmock/gmock.h>
 
+using testing::AllOf;
 using testing::HasSubstr;
 using testing::Not;
 
@@ -91,6 +92,7 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         const char* dive = "";
         const char* computation = "";
         const char* firstLevel = "";
+        const char* inside = nullptr; // the error of the value in that list
     } rows[] = {
         {"Surface_altitude", R"(, "Surface_altitude": 3000)"},
         {"Surface_interval_duration", R"(, "Surface_interval_duration": "60")"},
@@ -98,17 +100,21 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         {"Water_type", R"(, "Water_type": 2)"},
         {"Gas_blends_available", R"(, "Gas_blends_available": ["EAN 32"])"},
         {"Cylinders", R"(, "Cylinders": {"water_volume": 5})"},
-        {"Cylinders", R"(, "Cylinders": [{"fill_pressure": {"type": "pressure", "value": 1e7}}])"},
-        {"Cylinders", R"(, "Cylinders": [{"gas_blend": "EAN 32"}])"},
+        {"Cylinders", R"(, "Cylinders": [{"fill_pressure": {"type": "pressure", "value": 1e7}}])", "", "",
+         R"("fill_pressure" : "Invalid object")"},
+        {"Cylinders", R"(, "Cylinders": [{"gas_blend": "EAN 32"}])", "", "",
+         R"("gas_blend" : "Invalid object")"},
         {"GF_hi", "", R"("Diver_parameters": {"GF_hi": {"type": "fraction", "value": 0.3}})"},
         {"GF_low", "", R"("Diver_parameters": {"GF_low": "0,2"})"},
         {"O2_metabolic_rate", "", R"("Diver_parameters": {"Parameters_M": {"O2_metabolic_rate": 0.02}})"},
         {"Dives", "", R"("Dives": {"Instructions": []})"},
-        {"Dives", "", R"("Dives": [{"instructions": []}])"},
-        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": 40}]}])"},
-        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": null, "Duration": 1500}]}])"},
-        {"Instructions", "", "", R"({"Depth": 40},)"},
-        {"Instructions", "", "", R"({"depth": {"type": "distance", "value": 40}},)"},
+        {"Dives", "", R"("Dives": [{"instructions": []}])", "", R"("Instructions" : "Missing parameter")"},
+        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": 40}]}])", "", R"("Depth" : "Invalid object")"},
+        {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": null, "Duration": 1500}]}])", "",
+         R"("Duration" : "Invalid object")"},
+        {"Instructions", "", "", R"({"Depth": 40},)", R"("Depth" : "Invalid object")"},
+        {"Instructions", "", "", R"({"depth": {"type": "distance", "value": 40}},)",
+         R"("Depth" : "Missing parameter")"},
     };
     for (const auto& row : rows) {
         const std::string dive =
@@ -116,8 +122,11 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         const std::string computation = std::string("{") + row.computation + "}";
         const Answer answer = ask(planRequest("dive_plan", dive, computation.c_str()).c_str());
         EXPECT_EQ(answer.code, 5u) << dive << computation;
-        EXPECT_THAT(answer.text,
-                    HasSubstr(std::string(R"("Parameters" : { ")") + row.key + R"(" : "Invalid object" })"));
+        const std::string list = std::string("\"") + row.key + R"(" : "Invalid object")";
+        if (row.inside)
+            EXPECT_THAT(answer.text, AllOf(HasSubstr(list), HasSubstr(row.inside)));
+        else
+            EXPECT_THAT(answer.text, HasSubstr(R"("Parameters" : { )" + list + " }"));
     }
 }
 
@@ -125,9 +134,10 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
 TEST(LibraryIOInterfaceTest, logsWhatMakesAnotherDive) {
     const LogCapture log;
     const char* deep =
-        R"({"Dive_mode": "CCR", "Instructions": [{"Depth": {"type": "distance", "value": 40}}]})";
+        R"({"Dive_mode": "CCR", "Altitude": 2000, "Instructions": [{"Depth": {"type": "distance", "value": 40}}]})";
     EXPECT_EQ(ask(planRequest("max_bottom_time", deep).c_str()).code, 0u);
     EXPECT_THAT(log.text(), HasSubstr(R"("Dive_mode" holds an unknown name and counts as its default)"));
+    EXPECT_THAT(log.text(), HasSubstr(R"(Ignoring "Altitude", which is no parameter)"));
     EXPECT_THAT(log.text(), Not(HasSubstr("Duration")));
     EXPECT_EQ(ask(planRequest("dive_plan", deep).c_str()).code, 0u);
     EXPECT_THAT(log.text(), HasSubstr(R"(A level without "Duration" lasts 0 minutes)"));

@@ -39,12 +39,15 @@ void answerWithComputedValues(const Log& log, const NN<LogEntry>& entry, ApiHand
 // Lists
 
 void list(const Log& log, ApiHandlerContext& context) {
+    const PN<BaseDictionary> filters = BaseDictionary::dictionaryForKey(context.parameters, "filters");
+    context.logOthersThan({"search", "offset", "limit", "filters"}, context.parameters);
+    context.logOthersThan(
+        {"from", "to", "min_depth", "max_depth", "tags", "modes", "computer", "photos", "sort"}, filters);
     const auto number = [&](KeyRef key, int64_t defaultValue) {
         return std::max<int64_t>(0, BaseDictionary::int64ForKey(context.parameters, key, defaultValue));
     };
     const PN<BaseArray> dives =
-        log->search(text(context, "search"), number("offset", 0), number("limit", 100),
-                    BaseDictionary::dictionaryForKey(context.parameters, "filters"));
+        log->search(text(context, "search"), number("offset", 0), number("limit", 100), filters);
     if (!dives)
         return (void)(context.status = HeadlessInterfaceStatus::ExceptionWhenComputingValue);
     context.answer->setObjectsForKeys(
@@ -92,6 +95,7 @@ void copyHabits(const NN<BaseDictionary>& last, const NN<BaseDictionary>& dive) 
 
 void makeDive(const Log& log, ApiHandlerContext& context) {
     constexpr double sinceStart = 3600; // s: dives are typed soon after they have ended
+    context.logOthersThan({"from", "plan", "run_time"}, context.parameters);
     const auto entry = makeObject<LogEntry>();
     entry->setNumber(log->nextNumber());
     entry->setStart(LogEntry::currentTime() - sinceStart);

@@ -41,13 +41,8 @@ double realPressureOfContents(bool isRealGas, const Contents& contents) {
     return (low + high) / 2;
 }
 
-bool isMix(const GasFractions& mix) {
-    const auto isFraction = [](double value) { return value >= 0 && value <= 1; };
-    return isFraction(mix.oxygen) && isFraction(mix.helium) && mix.nitrogen() > -1e-9;
-}
-
 bool isValid(const BlendRequest& request) {
-    return isMix(request.startMix) && isMix(request.targetMix) && isMix(request.topUpMix) &&
+    return request.startMix.canBe() && request.targetMix.canBe() && request.topUpMix.canBe() &&
            request.topUpMix.nitrogen() >= 0.01 && request.targetPressure > 0 && request.startPressure >= 0 &&
            request.waterVolume >= 0;
 }

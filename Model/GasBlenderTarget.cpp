@@ -23,8 +23,7 @@ GasFractions readGasFractions(const ApiHandlerContext& context, const char* pref
 // Null for what can't be breathed at any depth.
 PN<BaseDictionary> gasLimitsDictionary(const GasFractions& mix, double maximumPPO2,
                                        double decompressionPPO2) {
-    if (!(mix.oxygen > 0 && mix.oxygen <= 1 && mix.helium >= 0 && mix.helium <= 1 && mix.nitrogen() > -1e-9 &&
-          maximumPPO2 > 0 && decompressionPPO2 > 0))
+    if (!(mix.canBe() && mix.oxygen > 0 && maximumPPO2 > 0 && decompressionPPO2 > 0))
         return nullptr;
     const GasBlend gas(mix.oxygen, mix.helium);
     const auto wholeDepth = [&](double ppo2) {
@@ -42,7 +41,25 @@ PN<BaseDictionary> gasLimitsDictionary(const GasFractions& mix, double maximumPP
     });
 }
 
+// Why there is no plan: the parameter to look at first. A mix is named by its oxygen.
+KeyRef unusableParameter(const BlendRequest& request) {
+    if (!(request.targetPressure > 0))
+        return "target_pressure";
+    if (!(request.targetMix.canBe() && request.targetMix.oxygen > 0))
+        return "target_o2";
+    if (!(request.startPressure >= 0))
+        return "start_pressure";
+    if (!request.startMix.canBe())
+        return "start_o2";
+    if (!(request.waterVolume >= 0))
+        return "water_volume";
+    return "top_up_o2";
+}
+
 void blend(ApiHandlerContext& context) {
+    context.logOthersThan({"start_pressure", "start_o2", "start_he", "target_pressure", "target_o2",
+                           "target_he", "top_up_o2", "top_up_he", "water_volume", "real_gas", "oxygen_first"},
+                          context.parameters);
     const BlendRequest request{
         .startPressure = number(context, "start_pressure", 0),
         .startMix = readGasFractions(context, "start_", 0.21),
@@ -56,7 +73,7 @@ void blend(ApiHandlerContext& context) {
     const BlendResult result = planBlend(request);
     const PN<BaseDictionary> limits = gasLimitsDictionary(request.targetMix, 1.4, 1.6);
     if (result.status == BlendStatus::Invalid || !limits)
-        return context.rejectParameters({"target_pressure", "target_o2"});
+        return context.rejectParameters({unusableParameter(request)});
 
     const auto steps = makeObject<BaseArray>();
     for (const BlendStep& step : result.steps())
@@ -74,6 +91,7 @@ void blend(ApiHandlerContext& context) {
 }
 
 void analyse(ApiHandlerContext& context) {
+    context.logOthersThan({"o2", "he", "max_ppo2", "deco_ppo2"}, context.parameters);
     const PN<BaseDictionary> limits =
         gasLimitsDictionary(readGasFractions(context, "", -1), number(context, "max_ppo2", 1.4),
                             number(context, "deco_ppo2", 1.6));
@@ -83,6 +101,7 @@ void analyse(ApiHandlerContext& context) {
 }
 
 void findBestMix(ApiHandlerContext& context) {
+    context.logOthersThan({"depth", "max_ppo2", "max_end", "max_density"}, context.parameters);
     if (!BaseDictionary::objectForKey(context.parameters, "depth"))
         return context.rejectParameters({"depth"});
     const double depth = number(context, "depth", NAN);
@@ -110,6 +129,7 @@ void findBestMix(ApiHandlerContext& context) {
 }
 
 void getCylinderWaterVolume(ApiHandlerContext& context) {
+    context.logOthersThan({"rated_volume", "rated_pressure", "o2", "he"}, context.parameters);
     const double ratedVolume = number(context, "rated_volume", 0);
     const double ratedPressure = number(context, "rated_pressure", 0);
     if (!(ratedVolume > 0 && ratedPressure > 0))

@@ -42,6 +42,9 @@ void findDive(const NN<BaseString>& diveLogPath, double time, Request& request) 
 bool readRequest(ApiHandlerContext& context, KeyRef pathKey, const NN<BaseString>& diveLogPath,
                  Request& request) {
     const PN<BaseDictionary>& parameters = context.parameters;
+    context.logOthersThan({"path", "input_path", "output_path", "request_id", "settings", "params",
+                           "max_size", "quality", "watermark_path", "time"},
+                          parameters);
     const auto reject = [&](KeyRef name) {
         context.rejectParameters({name});
         return false;

@@ -24,11 +24,20 @@ constexpr Field fields[] = {
     {"saturation", "saturation", &UWCorrectionSettings::saturation},
     {"cameraDepth", "camera_depth", &UWCorrectionSettings::cameraDepth},
 };
+
+// A misspelt one would leave the default unnoticed.
+void logUnknownSettings(const PN<BaseDictionary>& settings) {
+    for (const auto& [key, value] : BaseDictionary::entries(settings, KeyOrder::Sorted))
+        if (std::ranges::none_of(fields,
+                                 [&](const Field& field) { return field.hostKey.object()->isEqual(*key); }))
+            DebugManager::log(LogLevel::Warning, "Colour correction: %@ is no setting", key);
+}
 } // namespace
 
 UWCorrectionSettings UWCorrectionSettings::readHostSettings(const PN<BaseObject>& settings) {
     UWCorrectionSettings result;
     const PN<BaseDictionary> dictionary = asBaseDictionary(settings);
+    logUnknownSettings(dictionary);
     for (const Field& field : fields)
         result.*field.value = BaseDictionary::doubleForKey(dictionary, field.hostKey, result.*field.value);
     return result;
@@ -39,6 +48,7 @@ UWCorrectionSettings UWCorrectionSettings::readCorrectionParameters(const PN<Bas
     const PN<BaseDictionary> dictionary = json ? asBaseDictionary(JSONParser::parseString(json)) : nullptr;
     if (!dictionary && json && json->length() > 0)
         DebugManager::log(LogLevel::Warning, "The film's settings are no JSON object: the defaults count");
+    logUnknownSettings(dictionary);
     for (const Field& field : fields) {
         const PN<BaseNumber> number = asBaseNumber(BaseDictionary::objectForKey(dictionary, field.hostKey));
         if (number && field.value != &UWCorrectionSettings::cameraDepth)

@@ -54,6 +54,7 @@ void listSources(ApiHandlerContext& context, const NN<TidesData>& data) {
 }
 
 void findStationsNear(ApiHandlerContext& context, const NN<TidesData>& data) {
+    context.logOthersThan({"lat", "lon", "radius", "limit"}, context.parameters);
     const GeoPoint position = readPosition(context.parameters);
     const double radius = BaseDictionary::doubleForKey(context.parameters, "radius", defaultRadius);
     const int64_t limit = BaseDictionary::int64ForKey(context.parameters, "limit", defaultLimit);
@@ -100,6 +101,7 @@ NN<BaseArray> findNights(GeoPoint position, double start, double end) {
 }
 
 void predict(ApiHandlerContext& context, const NN<TidesData>& data) {
+    context.logOthersThan({"id", "lat", "lon", "start", "end", "step", "datum"}, context.parameters);
     const PN<BaseString> identifier = BaseDictionary::stringForKey(context.parameters, "id");
     const GeoPoint position = readPosition(context.parameters);
     const double start = BaseDictionary::doubleForKey(context.parameters, "start");

@@ -76,6 +76,7 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     if (format == std::end(textFormats))
         return context.rejectParameters({"format"});
     const PN<BaseArray> uuids = BaseDictionary::arrayForKey(context.parameters, "uuids");
+    context.logOthersThan({"format", "uuids"}, context.parameters);
     uint32_t count = 0;
     bool isComplete = true;
     const auto dives = [&](FunctionRef<void(const NN<BaseDictionary>&)> use) {

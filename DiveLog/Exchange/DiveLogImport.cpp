@@ -153,6 +153,7 @@ void importDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     const PN<BaseString> path = BaseDictionary::stringForKey(context.parameters, "path");
     const double deviceUTCOffset = BaseDictionary::numberForKey(context.parameters, "device_utc_offset", 0,
                                                                 BaseObject::NumberTexts::Accept);
+    context.logOthersThan({"path", "device_utc_offset"}, context.parameters);
     const auto uuids = makeObject<BaseArray>();
     {
         const BaseAutoreleasePool pool;

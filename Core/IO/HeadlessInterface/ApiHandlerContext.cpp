@@ -25,6 +25,13 @@ std::string ApiHandlerContext::rejectionReason() const {
     return names + " can't be used";
 }
 
+void ApiHandlerContext::logOthersThan(std::initializer_list<std::string_view> known,
+                                      const PN<BaseDictionary>& values) {
+    for (const auto& [key, value] : BaseDictionary::entries(values, KeyOrder::Sorted))
+        if (const PN<BaseString> name = asBaseString(key); name && !std::ranges::count(known, name->text()))
+            unread.emplace_back(name->text());
+}
+
 void ApiHandlerContext::throwExceptionWithReason(TextView reason) {
     throw BaseException(
         BaseDictionary::dictionaryWithKeysAndValues({{"error", BaseString::stringWithText(reason)}}));

@@ -57,6 +57,9 @@ PN<BaseObject> HeadlessInterfaceTarget::callAPI(const PN<BaseString>& api,
             ApiHandlerContext context{.parameters = parameters, .answer = makeObject<BaseDictionary>()};
             (*handler)(context);
             status = context.status;
+            for (const std::string& key : context.unread)
+                DebugManager::log(LogLevel::Warning, "%S %S: \"%s\" is no parameter", name_, api,
+                                  key.c_str());
             if (status == HeadlessInterfaceStatus::API_InvalidOrMissingParameters)
                 DebugManager::log(LogLevel::Warning, "%S %S: %s", name_, api,
                                   context.rejectionReason().c_str());

@@ -24,6 +24,7 @@ TEST(HeadlessInterfaceTargetTest, theLogNamesValuesWithoutTellingThem) {
             addAPI("find"_S, [](ApiHandlerContext& context) { context.rejectParameters({"code", "name"}); });
             addAPI("unlock"_S, [](ApiHandlerContext& context) {
                 context.rejectParameters({"code", "user"});
+                context.logOthersThan({"code"}, context.parameters);
             });
         }
     };
@@ -39,6 +40,8 @@ TEST(HeadlessInterfaceTargetTest, theLogNamesValuesWithoutTellingThem) {
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.open{"code","user"} returned 0 values)"));
     EXPECT_THAT(log.text(), HasSubstr(R"(Account find: "name" is missing)"));
     EXPECT_THAT(log.text(), HasSubstr(R"(Account unlock: "code", "user" can't be used)"));
+    EXPECT_THAT(log.text(), HasSubstr(R"(Account unlock: "user" is no parameter)"));
+    EXPECT_THAT(log.text(), Not(HasSubstr(R"("code" is no parameter)")));
     EXPECT_THAT(log.text(), HasSubstr("Configuration: Globals.code is set"));
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.close{"code","user"} failed with code)"));
     EXPECT_THAT(log.text(), HasSubstr(R"(headless.Account.lose{"code","user"} failed with code)"));

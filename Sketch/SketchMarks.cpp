@@ -64,6 +64,28 @@ void addSpotDepth(SketchScene& scene, const SketchMark& mark) {
                     .item = mark.id});
 }
 
+// Whether higher ground lies before the place. Not for what is in the rock, as a cave.
+bool isBehindGround(const SketchScene& scene, const ScenePoint& place) {
+    const SketchCamera& camera = scene.camera();
+    const SketchContent& content = scene.content();
+    constexpr double leastHeight = 0.5; // m
+    if (!scene.options().isIso() || place.z < scene.groundElevation({place.x, place.y}) - leastHeight)
+        return false;
+    const double step = std::hypot(content.width, content.height) / 64;
+    const double slope = camera.elevationSine / std::max(camera.elevationCosine * camera.exaggeration, 1e-6);
+    for (ScenePoint sight = place;;) {
+        sight.x -= step * camera.azimuthSine;
+        sight.y -= step * camera.azimuthCosine;
+        sight.z += step * slope;
+        const bool isInFrame =
+            sight.x >= 0 && sight.x <= content.width && sight.y >= 0 && sight.y <= content.height;
+        if (!isInFrame || sight.z > content.highestElevation)
+            return false;
+        if (scene.groundElevation({sight.x, sight.y}) > sight.z + leastHeight)
+            return true;
+    }
+}
+
 void addSymbol(SketchScene& scene, const SketchMark& mark) {
     const SketchOptions& options = scene.options();
     const ScenePoint place = placeOf(scene, mark);
@@ -91,7 +113,7 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
     }
     // A hazard disappears under no other symbol.
     key.depth = kind == "hazard" ? -INFINITY : key.depth - 0.001;
-    scene.addPrimitives(
+    std::vector<SketchPrimitive> shapes =
         drawSketchSymbol({.kind = kind,
                           .x = point.x,
                           .y = y,
@@ -99,8 +121,11 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
                           .rotation = hasHeading ? scene.screenBearing(place, mark.rotation) : 0,
                           .number = mark.number,
                           .strength = mark.strength,
-                          .item = mark.id}),
-        key);
+                          .item = mark.id});
+    if (kind != "hazard" && isBehindGround(scene, place)) // or it would seem to stand on that ground
+        for (SketchPrimitive& shape : shapes)
+            shape.opacity = 0.45;
+    scene.addPrimitives(std::move(shapes), key);
 }
 
 struct CanvasSize {

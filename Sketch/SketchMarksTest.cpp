@@ -109,6 +109,20 @@ TEST(SketchMarks, haveReadableNames) {
         }
 }
 
+TEST(SketchMarks, arePaleBehindHigherGround) {
+    const auto opacityFrom = [](const char* azimuth) {
+        SketchScene scene = sceneWithItems(R"(
+            {"type": "depth", "depth": 30, "point": [1, 1]},
+            {"type": "area", "depth": 5, "points": [[0, 0], [100, 0], [100, 50], [0, 50]]},
+            {"id": "s", "type": "symbol", "kind": "buoy", "depth": 30, "point": [50, 60]})",
+                                           std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}");
+        scene.renderPointItems();
+        return shapesOf(scene, "s").back().opacity;
+    };
+    EXPECT_LT(opacityFrom("0"), 0.5); // from the south, over the reef
+    EXPECT_EQ(opacityFrom("180"), 1);
+}
+
 TEST(SketchMarks, showHazardsAboveAll) {
     for (const char* view : {R"({"theme": "slate"})", R"({"kind": "iso", "theme": "slate"})"}) {
         SketchScene scene = sceneOf(R"({"items": [

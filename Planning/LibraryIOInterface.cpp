@@ -66,6 +66,9 @@ LibraryIOInterface::Answer writeResult(LibraryResultCode code, const PN<BaseDict
         answer->setObjectForKey(result, "Results");
     else
         answer->setObjectForKey(reasonFor(code), "Reason");
+    // hcCallLibrary answers the code alone. Parameters are logged where they are read.
+    if (!result && !errors)
+        DebugManager::log(LogLevel::Warning, "Planning request: %s", reasonFor(code));
     answer->setObjectForKey(errors, "Parameters");
     return {code, BaseObject::toStringWithFormat(answer, TextFormat::JSON)};
 }
@@ -185,6 +188,7 @@ bool LibraryIOInterface::readPlanParameters(const Parameters& parameters) {
     if (dive_->getDeepestInstruction())
         return true;
     errors_->setObjectForKey("Missing parameter"_S, "Instructions");
+    DebugManager::log(LogLevel::Error, "Invalid parameters %@", errors_);
     return false;
 }
 

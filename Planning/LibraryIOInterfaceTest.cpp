@@ -148,7 +148,9 @@ TEST(LibraryIOInterfaceTest, fillsTheHostsBuffer) {
     uint32_t size = 5;
     EXPECT_EQ(callLibrary(request, nullptr, &size), 7u);
     EXPECT_EQ(size, 5u);
+    const LogCapture log;
     EXPECT_EQ(ask(nullptr).code, 6u);
+    EXPECT_THAT(log.text(), HasSubstr("Planning request: Input is not a valid JSON"));
 
     const std::string whole = ask(request).text;
     std::vector<char> buffer(whole.size() + 1, 'x');

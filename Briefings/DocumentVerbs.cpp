@@ -72,6 +72,8 @@ PN<BaseString> logoPathOf(const BriefingLibrary& library) {
 }
 
 void renderPDF(ApiHandlerContext& context, const BriefingLibrary& library) {
+    context.logOthersThan({"briefing_id", "site_id", "template", "layout", "units", "destination"},
+                          context.parameters);
     const auto text = [&](KeyRef key) { return BaseDictionary::stringForKey(context.parameters, key); };
     const PN<BaseString> layout = text("layout"), templatePath = text("template"),
                          briefingId = text("briefing_id");

@@ -105,6 +105,7 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(context.parameters, "computer");
     if (!records || !computer)
         return context.rejectParameters({"dives", "computer"});
+    context.logOthersThan({"dives", "computer", "device_utc_offset", "update_existing"}, context.parameters);
     const double offset = BaseDictionary::numberForKey(context.parameters, "device_utc_offset", 0,
                                                        BaseObject::NumberTexts::Accept);
     Dives dives;

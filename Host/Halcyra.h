@@ -56,9 +56,9 @@ HALCYRA_EXPORT uint32_t callLibrary(const char* request, char* buffer, uint32_t*
 // Films
 
 // Corrects the colours of a film from under water and writes it, with its sound, to `outputPath`, whose
-// extension tells the kind of file. Returns the job's number at once, or 0 when the job can't start.
-// `parameters` holds settings as "correct" of the target "PhotoColor" takes them, in JSON; `overlayPath`
-// names a picture for the lower left corner, or is null.
+// extension tells the kind of file: MP4 for an unknown one. Returns the job's number at once, or 0 when the
+// job can't start. `parameters` holds settings as "correct" of the target "PhotoColor" takes them, in JSON;
+// `overlayPath` names a picture for the lower left corner, or is null.
 //
 // Both functions are called on the job's own thread, and may be called before this one returns. `progress`
 // receives fractions from 0 to 1. `completion` is called once, at the end: with an empty text, or with what

@@ -139,8 +139,8 @@ void logUnknownKeys(const PN<BaseDictionary>& sent, const PN<BaseDictionary>& kn
     }
 }
 
-// A misspelt key can't be told from one of the host's own, and counts as absent: a lake in the mountains would
-// lie at the sea.
+// A misspelt key can't be told from one of the host's own, and counts as absent: a lake in the mountains
+// would lie at the sea.
 void logUnknownKeys(const PN<BaseDictionary>& sent, const ComputationParameters& parameters) {
     const NN<BaseDictionary> known = parameters.saveToDictionary();
     known->setObjectForKey(true, "Following_dives"); // stored only when there are any

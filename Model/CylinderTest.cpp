@@ -48,15 +48,11 @@ TEST(CylinderTest, losesThePressureOfWhatIsTaken) {
 
 TEST(CylinderTest, holdsAsMuchRealGasAsMeasured) {
     BaseAutoreleasePool pool;
-    // Compressibility at 300 K: of air from the table in Perry's Chemical Engineers' Handbook, of helium from
-    // its measured virial coefficients, 11.8 cm³/mol and 113 cm⁶/mol², by hand.
+    // Compressibility at 20 °C by the GERG-2008 equation of state
     const struct {
         double oxygen, helium, bar, compressibility;
-    } rows[] = {{0.21, 0, 100, 0.9930},
-                {0.21, 0, 200, 1.0326},
-                {0.21, 0, 300, 1.1089},
-                {0, 1, 100, 1.0469},
-                {0, 1, 200, 1.0927}};
+    } rows[] = {{0.21, 0, 100, 0.9891}, {0.21, 0, 200, 1.0279}, {0.21, 0, 300, 1.1062}, {1, 0, 100, 0.9469},
+                {1, 0, 200, 0.9390},    {0, 1, 100, 1.0483},    {0, 1, 200, 1.0947},    {0, 1, 300, 1.1398}};
     for (const auto& [oxygen, helium, bar, compressibility] : rows) {
         const NN<Cylinder> twin = cylinderWith(BaseDictionary::dictionaryWithKeysAndValues(
             {{"count", 2},
@@ -64,7 +60,7 @@ TEST(CylinderTest, holdsAsMuchRealGasAsMeasured) {
              {"gas_blend", makeObject<GasBlend>(oxygen, helium)->encodeToDictionary()}}));
         const double ideal = 2 * 10 * bar;
         EXPECT_NEAR(twin->getGasVolume(bar * 1e5, Cylinder::GasLaw::Real), ideal / compressibility,
-                    0.005 * ideal)
+                    0.002 * ideal)
             << helium << " " << bar;
     }
 }

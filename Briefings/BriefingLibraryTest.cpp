@@ -404,8 +404,10 @@ TEST_F(BriefingLibraryTest, takesNoSiteWithoutItsPicturesWhenTheDiskIsFull) {
 
 // Whatever fails, the site is either still here, or the other devices learn of its deletion.
 TEST_F(BriefingLibraryTest, deletesASiteHereAndElsewhereOrNowhere) {
-    const NN<BaseDictionary> deletion =
-        parsed(R"({"deleted": [{"kind": "site", "id": "a", "deleted": 9e9}]})");
+    const NN<BaseDictionary> deletion = parsed(R"({"deleted": [
+        {"kind": "centre", "id": "centre", "deleted": 9e9}, {"kind": "site", "id": "a", "deleted": 9e9}]})");
+    const NN<BaseDictionary> older = parsed(R"({"records": [{"kind": "site", "id": "a", "record":
+        {"format": "divesite", "id": "a", "name": "A", "modified": 1000}}]})");
     for (const auto fault : {FailingFiles::Fault::DiskFull, FailingFiles::Fault::PowerCut})
         for (int step = 0, hasFailed = true; hasFailed; ++step) {
             SCOPED_TRACE(step);
@@ -413,20 +415,30 @@ TEST_F(BriefingLibraryTest, deletesASiteHereAndElsewhereOrNowhere) {
             const Device here, there; // where the host brings a deletion
             here.save("a");
             there.save("a");
-            bool isMerged = false;
+            there.library->saveCentre(parsed(R"({"briefer": "Ada"})"), makeObject<BaseDictionary>());
+            hasFailed = false;
+            const auto merge = [&](const NN<BaseDictionary>& changes) {
+                const FailingFiles files(step, fault);
+                const bool isMerged = static_cast<bool>(there.library->applyRemoteChanges(changes).answer);
+                hasFailed |= files.hasFailed();
+                return isMerged;
+            };
             {
                 const FailingFiles files(step, fault);
                 here.library->deleteSite("a"_S);
-                hasFailed = files.hasFailed();
-            }
-            {
-                const FailingFiles files(step, fault);
-                isMerged = static_cast<bool>(there.library->applyRemoteChanges(deletion).answer);
                 hasFailed |= files.hasFailed();
             }
             EXPECT_EQ(idsIn(here.library->pendingChanges(9), "deleted"),
                       std::isnan(here.modified("a")) ? "a " : "");
-            EXPECT_TRUE(!isMerged || std::isnan(there.modified("a")));
+
+            // An older version that comes later neither brings the site back nor stays in the store.
+            if (!merge(deletion))
+                there.library->applyRemoteChanges(deletion);
+            there.library->applyRemoteChanges(older);
+            EXPECT_TRUE(std::isnan(there.modified("a")));
+            EXPECT_EQ(BaseDictionary::count(there.library->readCentre()), 0u);
+            there.library->applyRemoteChanges(deletion);
+            EXPECT_TRUE(!merge(older) || idsIn(there.library->pendingChanges(9), "deleted") == "a ");
         }
 }
 

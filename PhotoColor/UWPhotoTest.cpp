@@ -49,20 +49,22 @@ TEST_F(UWPhotoTest, keepsWhatTheCameraWrote) {
 }
 
 TEST_F(UWPhotoTest, aFullDiskLeavesTheFormerPhoto) {
-    write("photo.jpg", jpegOf(pictureForTests()));
-    const PN<UWPhoto> photo = UWPhoto::photoWithContentsOfFile(path("photo.jpg"), 0);
-    ASSERT_TRUE(photo->save(path("whole.jpg"), 90));
-    for (int step = 0, hasFailed = true; hasFailed; ++step) {
-        const LogCapture log;
-        write("photo.jpg", "former");
-        bool isSaved = false;
-        {
-            const FailingFiles files(step);
-            isSaved = photo->save(path("photo.jpg"), 90);
-            hasFailed = files.hasFailed();
+    write("source.jpg", jpegOf(pictureForTests()));
+    const PN<UWPhoto> photo = UWPhoto::photoWithContentsOfFile(path("source.jpg"), 0);
+    for (const std::string name : {"photo.jpg", "photo.png"}) {
+        ASSERT_TRUE(photo->save(path("whole-" + name), 90));
+        for (int step = 0, hasFailed = true; hasFailed; ++step) {
+            const LogCapture log;
+            write(name, "former");
+            bool isSaved = false;
+            {
+                const FailingFiles files(step);
+                isSaved = photo->save(path(name), 90);
+                hasFailed = files.hasFailed();
+            }
+            const std::string found = read(name);
+            EXPECT_TRUE(found == read("whole-" + name) || (!isSaved && found == "former")) << name << step;
         }
-        const std::string found = read("photo.jpg");
-        EXPECT_TRUE(found == read("whole.jpg") || (!isSaved && found == "former")) << step;
     }
 }
 

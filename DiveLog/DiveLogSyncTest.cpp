@@ -2,6 +2,7 @@
 
 #include "Core/Utility/BaseDate.h"
 #include "DiveLog/DiveLogDatabaseTest.h"
+#include "Platform/FailingFiles.h"
 
 #include <gmock/gmock.h>
 
@@ -321,7 +322,6 @@ TEST_F(DiveLogSyncTest, whatIsOfferedCanBePushed) {
 
 TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
     write("received", "x");
-    write("photos/p.jpg", "");
     const std::string photo = R"({"photos": [{"file": "p.jpg", "path": ")" + (folder_ / "received").string() +
                               R"("},
             {"file": "../p", "path": ")" +
@@ -332,6 +332,16 @@ TEST_F(DiveLogSyncTest, photosMayComeBeforeTheirDive) {
         {"uuid": "p", "file": "p.jpg"}, {"uuid": "q", "file": "q.jpg"}]}]})";
     constexpr char stored[] =
         R"({"changed":[],"deleted":[],"missing_photos":[],"photos":["p.jpg"],"push_again":[]})";
+    for (int step = 0, hasFailed = true; hasFailed; ++step) {
+        const LogCapture log;
+        write("photos/p.jpg", "");
+        const FailingFiles files(step); // a full disk
+        const std::string answer = apply(photo);
+        hasFailed = files.hasFailed();
+        EXPECT_TRUE(read("photos/p.jpg") == "x" ||
+                    answer.find(R"("missing_photos":["p.jpg"])") != std::string::npos)
+            << step;
+    }
     EXPECT_EQ(apply(photo), stored);
     EXPECT_EQ(tree(), "log.sqlite photos/ photos/p.jpg received ");
     EXPECT_EQ(read("photos/p.jpg"), "x");

@@ -260,7 +260,9 @@ TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
 
 TEST(DiveComputerCore, aSuggestedGasRaisesNoAlarm) {
     BaseAutoreleasePool pool;
-    Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}, {"oxygen": 1}], "sensor_max_depth": 60})");
+    constexpr char gases[] =
+        R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}, {"oxygen": 1}], "sensor_max_depth": 60})";
+    Host host(gases), shallow(gases);
     host.goTo(40, 2 * minute);
     host.goTo(40, 20 * minute);
     for (const auto& [depth, gas] : {std::pair(21.9, 1), {6.1, 2}}) {
@@ -274,25 +276,37 @@ TEST(DiveComputerCore, aSuggestedGasRaisesNoAlarm) {
     }
     host.goTo(9, minute);
     EXPECT_EQ(host.alarms(), "deco:info ppo2_high:danger!");
+
+    shallow.goTo(20, 5 * minute); // at the bottom
+    EXPECT_TRUE(std::isnan(shallow.read("suggested_gas")));
+    ASSERT_TRUE(shallow->switchGas(1));
+    shallow.goTo(20, 20);
+    EXPECT_EQ(shallow.alarms(), "ppo2_high:warning!");
 }
 
 TEST(DiveComputerCore, whoRestsAtAMountainLakeGivesOffGas) {
     BaseAutoreleasePool pool;
-    Host host(R"({"surface_pressure": 0.7, "water": "FRESH"})");
-    const auto dive = [&] {
-        host.goTo(25, 2 * minute);
-        host.goTo(25, 25 * minute);
-        const double timeToSurface = host.read("tts");
-        host.goTo(6, 2 * minute);
-        host.goTo(6, 30 * minute);
-        host.goTo(0, minute);
+    constexpr char lake[] = R"({"surface_pressure": 0.7, "water": "FRESH"})";
+    Host host(lake), traveller(R"({"water": "FRESH"})");
+    const auto dive = [](Host& diver) {
+        diver.goTo(25, 2 * minute);
+        diver.goTo(25, 25 * minute);
+        const double timeToSurface = diver.read("tts");
+        diver.goTo(6, 2 * minute);
+        diver.goTo(6, 30 * minute);
+        diver.goTo(0, minute);
         return timeToSurface;
     };
-    const double first = dive(); // he came from the sea
+    const double first = dive(host); // he came from the sea
     host.goTo(0, 3 * 3600, 60);
-    EXPECT_LT(dive(), first);
-    host.goTo(0, 48 * 3600, 600); // and may have been there again
-    EXPECT_NEAR(dive(), first, minute);
+    EXPECT_LT(dive(host), first);
+    host.goTo(0, 16 * 3600, 600); // and may have been there again
+    EXPECT_NEAR(dive(host), first, minute);
+
+    dive(traveller); // in the sea
+    traveller.goTo(0, 3 * 3600, 60);
+    traveller->setup(parsed(lake));
+    EXPECT_GE(dive(traveller), first);
 }
 
 TEST(DiveComputerCore, theSecondDiveOfADayKnowsTheFirst) {

@@ -721,27 +721,28 @@ TEST(DiveComputerCore, aSensorThatJumpsToTheSurfaceHidesNoStops) {
 
 TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
     BaseAutoreleasePool pool;
-    const auto screenAfter = [](double falseMinutes, bool restarts) {
+    const auto screenAfter = [](double falseMinutes, int times, bool restarts) {
         Host host(rebreather);
         host.goTo(35, 2 * minute);
         host.goTo(35, 10 * minute);
         EXPECT_TRUE(host->setSetpoint(1));
         EXPECT_TRUE(host->switchGas(0));
         host.goTo(35, 5 * minute);
-        if (falseMinutes > 0) {
+        for (int i = 0; i < times; ++i) {
             host.sample(host.time() + 1, 0);
             host.goTo(0, falseMinutes * minute);
             if (restarts)
                 host.restart();
             host.sample(host.time() + 1, 35);
+            host.goTo(35, minute / 2);
         }
-        host.goTo(35, (30 - falseMinutes) * minute);
+        host.goTo(35, (30 - times * (falseMinutes + 0.5)) * minute);
         return host.screen();
     };
-    const NN<BaseDictionary> expected = screenAfter(0, false);
-    for (const double minutes : {0.5, 5.0, 25.0})
+    const NN<BaseDictionary> expected = screenAfter(0, 0, false);
+    for (const auto& [minutes, times] : {std::pair(0.5, 20), {5.0, 1}, {25.0, 1}})
         for (const bool restarts : {false, true}) {
-            const NN<BaseDictionary> screen = screenAfter(minutes, restarts);
+            const NN<BaseDictionary> screen = screenAfter(minutes, times, restarts);
             EXPECT_NEAR(numberOf(screen, "tts"), numberOf(expected, "tts"), minute) << minutes;
             EXPECT_EQ(numberOf(screen, "setpoint"), 1);
             EXPECT_EQ(BaseDictionary::stringForKey(screen, "mode")->text(), "bailout");

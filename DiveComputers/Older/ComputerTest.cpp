@@ -16,7 +16,10 @@ constexpr double minute = 60, start = 1e9;
 
 class ComputerTest : public testing::Test {
 protected:
-    ~ComputerTest() override { std::filesystem::remove_all(folder_->bytes()); }
+    ~ComputerTest() override {
+        setProcessUnitsMode(UnitsMode::Metric); // as other tests expect it
+        std::filesystem::remove_all(folder_->bytes());
+    }
 
     Owned<Computer> makeComputer() const {
         auto computer = makeObject<Computer>(folder_);
@@ -120,7 +123,6 @@ TEST_F(ComputerTest, settingsSurviveARestart) {
     setProcessUnitsMode(UnitsMode::Metric);
     const auto restarted = makeComputer();
     EXPECT_EQ(currentUnitsMode(), UnitsMode::Imperial);
-    setProcessUnitsMode(UnitsMode::Metric);
     EXPECT_EQ(json(restarted->settings()),
               R"({"Disable_Helium_Penalty":false,"GF_hi":0.85,"GF_low":0.3,"Units_mode":"Imperial",)"
               R"("Water_type":"Salt_1030","dive_mode":"Open_Circuit_Tec","rec_conservatism":"kMedium",)"

@@ -67,26 +67,30 @@ UWLevels frameLevels(const UWImageView& view) {
 
 namespace {
 
-// The factor that makes a sample most like a frame.
-double lightOf(const UWLevels& frame, const UWLevels& sample) {
+// The bytes that a film fades to.
+constexpr double black = 0, white = 255;
+
+// The factor on a sample's distance from black, or from white, that makes it most like a frame.
+double lightOf(const UWLevels& frame, const UWLevels& sample, double ground = black) {
     double product = 0, square = 0;
     for (size_t channel = 0; channel < 3; ++channel)
         for (size_t i = 0; i < 16; ++i) {
-            product += double{frame[channel][i]} * sample[channel][i];
-            square += double{sample[channel][i]} * sample[channel][i];
+            product += (frame[channel][i] - ground) * (sample[channel][i] - ground);
+            square += (sample[channel][i] - ground) * (sample[channel][i] - ground);
         }
     return square > 0 ? product / square : 1;
 }
 
 // 0 when the frame equals the sample in that light, 1 when nothing is common to both.
-double levelDistance(const UWLevels& frame, const UWLevels& sample, double light) {
+double levelDistance(const UWLevels& frame, const UWLevels& sample, double light, double ground = black) {
     constexpr double noise = 4; // so much more or less means nothing in the dark
+    const double added = ground * (1 - light);
     double difference = 0, sum = 0;
     for (size_t channel = 0; channel < 3; ++channel)
         for (size_t i = 0; i < 16; ++i) {
-            const double a = frame[channel][i], b = light * sample[channel][i];
+            const double a = frame[channel][i] - added, b = light * sample[channel][i];
             difference += std::abs(a - b);
-            sum += a + b + 2 * noise;
+            sum += std::abs(a) + b + 2 * noise;
         }
     return difference / sum;
 }
@@ -114,9 +118,10 @@ struct CrossFade {
 
 constexpr double usualDistance = 0.08; // at most, from the nearest sample of the same scene
 
-bool isBlack(const UWVideoSample& sample) {
-    constexpr float darkest = 8; // too little to tell colours
-    return std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < darkest; });
+// Whether all is so black or so white that it tells no colours.
+bool isPlain(const UWVideoSample& sample) {
+    return std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < 8; }) ||
+           std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.front() > 240; });
 }
 
 } // namespace
@@ -126,42 +131,45 @@ void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const U
     samples_.push_back({time, analysis, analysis, histogram, levels});
 }
 
-// A fade leads within a few samples from full light to black, to another scene or to the film's end. Where
-// the scene goes on in the dark instead, as in a cave, its samples count.
+// A fade leads within a few samples from full light to black or white, to another scene or to the film's end.
+// Where the scene goes on in the dark instead, as in a cave, its samples count.
 void UWVideoTimeline::leaveOutFades() {
     constexpr double longestFade = 3.5; // s
     constexpr double leastChange = 0.9; // from one sample to the next
     const size_t count = samples_.size();
     std::vector<bool> isLeftOut(count);
     for (size_t i = 0; i < count; ++i)
-        isLeftOut[i] = isBlack(samples_[i]);
-    const auto findFades = [&](auto indexOf) {
+        isLeftOut[i] = isPlain(samples_[i]);
+    const auto findFades = [&](double ground, auto indexOf) {
         const auto levelsAt = [&](size_t i) -> const UWLevels& { return samples_[indexOf(i)].levels; };
         for (size_t start = 0, end; start < count; start = end) {
             double light = 1;
-            for (end = start + 1; end < count && !isBlack(samples_[indexOf(end)]); ++end) {
-                const double nextLight = lightOf(levelsAt(end), levelsAt(start));
-                if (nextLight > leastChange * light ||
-                    levelDistance(levelsAt(end), levelsAt(start), nextLight) > usualDistance)
+            for (end = start + 1; end < count && !isPlain(samples_[indexOf(end)]); ++end) {
+                const double nextLight = lightOf(levelsAt(end), levelsAt(start), ground);
+                const double unlike = levelDistance(levelsAt(end), levelsAt(start), nextLight, ground);
+                if (nextLight > leastChange * light || unlike > usualDistance ||
+                    unlike > levelDistance(levelsAt(end), levelsAt(start), 1) / 2) // no fade explains it
                     break;
                 light = nextLight;
             }
-            const bool goesOn = end < count && !isBlack(samples_[indexOf(end)]) &&
+            const bool goesOn = end < count && !isPlain(samples_[indexOf(end)]) &&
                                 levelDistance(levelsAt(end), levelsAt(end - 1), 1) < usualDistance;
             const double duration = std::abs(samples_[indexOf(end - 1)].time - samples_[indexOf(start)].time);
             for (size_t i = start + 1; i < end && !goesOn && duration <= longestFade; ++i)
                 isLeftOut[indexOf(i)] = true;
         }
     };
-    findFades([](size_t i) { return i; });
-    findFades([&](size_t i) { return count - 1 - i; }); // towards the light
+    for (const double ground : {black, white}) {
+        findFades(ground, [](size_t i) { return i; });
+        findFades(ground, [&](size_t i) { return count - 1 - i; }); // towards the light
+    }
     // A cross-fade to a darker scene looks alike, but its samples tell how to get there.
     std::vector<bool> isCrossFade(count);
     for (size_t i = 1; i + 1 < count; ++i) {
         size_t before = i, after = i;
-        while (before > 0 && isLeftOut[before] && !isBlack(samples_[before]))
+        while (before > 0 && isLeftOut[before] && !isPlain(samples_[before]))
             --before;
-        while (after + 1 < count && isLeftOut[after] && !isBlack(samples_[after]))
+        while (after + 1 < count && isLeftOut[after] && !isPlain(samples_[after]))
             ++after;
         isCrossFade[i] =
             isLeftOut[i] && !isLeftOut[before] && !isLeftOut[after] &&
@@ -276,19 +284,30 @@ UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& lev
     const UWVideoSample& b = samples_[std::min(next, samples_.size() - 1)];
 
     // A frame may be a sample in another light: a darker one in a fade, or one between two samples of a scene
-    // that grows dark.
+    // that grows dark. In a fade to white it is a paler one.
     struct Match {
         double light;
+        double white;       // as in Fit
         double distance;    // what needs no other light comes first
         double strangeness; // a brighter frame needs another exposure
     };
     const auto match = [&](const UWVideoSample& sample) {
-        const double light = lightOf(levels, sample.levels);
-        const double distance = levelDistance(levels, sample.levels, light);
-        const double unlike = light > 1 ? levelDistance(levels, sample.levels, 1) : distance;
-        return Match{light, distance + 0.05 * std::abs(1 - light), unlike / usualDistance - 1};
+        const auto matchTo = [&](double ground) {
+            const double light = lightOf(levels, sample.levels, ground);
+            const double distance = levelDistance(levels, sample.levels, light, ground);
+            const double unlike = light > 1 ? levelDistance(levels, sample.levels, 1) : distance;
+            return Match{light, ground * (1 - light), distance + 0.05 * std::abs(1 - light),
+                         unlike / usualDistance - 1};
+        };
+        const Match darker = matchTo(black), paler = matchTo(white);
+        return paler.light < 1 && paler.distance < darker.distance / 2 ? paler : darker;
     };
-    const Match toA = match(a), toB = match(b);
+    Match toA = match(a), toB = match(b);
+    // A frame amid a fade to white may look like a brighter one of the other scene, too.
+    if (toA.white > 0)
+        toB.distance += 0.25 * std::max(toB.light - 1, 0.0);
+    if (toB.white > 0)
+        toA.distance += 0.25 * std::max(toA.light - 1, 0.0);
 
     // Frames of one scene differ a little, too, and are to get nothing of the other one. Where both samples
     // together are far more like the frame than either in another light, it belongs to a cross-fade.
@@ -306,7 +325,9 @@ UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& lev
         std::min({toA.strangeness, toB.strangeness, crossFade.distance / usualDistance - 1}), 0.0, 1.0);
     constexpr double usualChange = 1.04; // of the light within a scene, which is no fade
     const double light = std::min(usualChange * std::lerp(toA.light, toB.light, partOfB), 1.0);
-    fit.light = std::lerp(light, 1, std::max(fit.strangeness, inCrossFade));
+    const double noFade = std::max(fit.strangeness, inCrossFade);
+    fit.light = std::lerp(light, 1, noFade);
+    fit.white = std::lerp(std::min(std::lerp(toA.white, toB.white, partOfB), white * (1 - light)), 0, noFade);
     fit.isSteady = a.scene == b.scene && fit.strangeness == 0;
     return fit;
 }

@@ -38,9 +38,9 @@ public:
     void addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram,
                    const UWLevels& levels);
 
-    // Once all samples are there: leaves out black ones and those amid a fade, which tell nothing about the
-    // water, finds the scenes, and evens out the analyses within each of them over some `tau` seconds. A
-    // distance of histograms above `cutThreshold` is always a cut.
+    // Once all samples are there: leaves out black and white ones and those amid a fade, which tell nothing
+    // about the water, finds the scenes, and evens out the analyses within each of them over some `tau`
+    // seconds. A distance of histograms above `cutThreshold` is always a cut.
     void smoothTimeline(double tau, double cutThreshold);
 
     // For any time; between two samples of a scene the analyses blend.
@@ -53,6 +53,7 @@ public:
         UWAnalysis analysis;    // of samples around the frame
         bool isSteady = true;   // the analysis holds for the next frames, too
         double light = 1;       // of the frame, as a part of what it has without a fade
+        double white = 0;       // the bytes that a fade to white adds to that
         double strangeness = 0; // 0 when the analysis fits, 1 when the frame needs one of its own
     };
     Fit fitAtTime(double time, const UWLevels& levels) const;

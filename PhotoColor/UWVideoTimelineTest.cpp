@@ -33,6 +33,14 @@ UWLevels amidCrossFade(const UWLevels& a, const UWLevels& b) {
     return levels;
 }
 
+UWLevels amidFadeToWhite(const UWLevels& full, double light) {
+    UWLevels levels = full;
+    for (auto& channel : levels)
+        for (float& level : channel)
+            level = static_cast<float>(std::lerp(255, double{level}, light));
+    return levels;
+}
+
 UWAnalysis analysisWithExposure(float exposure) {
     UWAnalysis analysis;
     analysis.exposure = exposure;
@@ -172,6 +180,29 @@ TEST(UWVideoTimeline, keepsCrossFadesToADarkerScene) {
         timeline.addSample(time += 0.5, {}, {}, levels);
     timeline.smoothTimeline(0, 0.3);
     EXPECT_EQ(timeline.samples().size(), 5u);
+}
+
+TEST(UWVideoTimeline, seesFadesThroughWhite) {
+    const UWLevels reef = levelsInLight(1), lake = levelsInLight(0.7, true);
+    UWVideoTimeline timeline;
+    for (const UWLevels& levels : {reef, reef, amidFadeToWhite(reef, 0.5), amidFadeToWhite(reef, 0),
+                                   amidFadeToWhite(lake, 0.3), lake, lake}) {
+        const auto number = static_cast<float>(timeline.samples().size());
+        timeline.addSample(0.5 * double{number}, analysisWithExposure(number),
+                           histogramWithShare(number < 4 ? 0 : 1), levels);
+    }
+    timeline.smoothTimeline(0, 0.3);
+    ASSERT_EQ(timeline.samples().size(), 4u);
+    for (const double light : {0.9, 0.5, 0.1})
+        for (const bool isLake : {false, true}) {
+            SCOPED_TRACE(testing::Message() << light << ' ' << isLake);
+            const UWVideoTimeline::Fit fit =
+                timeline.fitAtTime(1.5, amidFadeToWhite(isLake ? lake : reef, light));
+            EXPECT_NEAR(fit.analysis.exposure, isLake ? 5 : 1, 0.5);
+            EXPECT_NEAR(fit.light, light, 0.06);
+            EXPECT_NEAR(fit.white, 255 * (1 - light), 15);
+            EXPECT_EQ(fit.strangeness, 0);
+        }
 }
 
 TEST(UWVideoTimeline, fitsEachFrame) {

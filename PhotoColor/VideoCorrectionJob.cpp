@@ -33,11 +33,12 @@ double inSeconds(int64_t time) {
     return static_cast<double>(time) / static_cast<double>(second);
 }
 
-// By a factor on the bytes, as films fade.
-void changeLight(const UWImageView& view, double factor) {
+// By a factor on the bytes and a byte added to them, as films fade.
+void changeLight(const UWImageView& view, double factor, double added) {
     std::array<uint8_t, 256> changed;
     for (size_t i = 0; i < changed.size(); ++i)
-        changed[i] = static_cast<uint8_t>(std::min(static_cast<double>(i) * factor + 0.5, 255.0));
+        changed[i] =
+            static_cast<uint8_t>(std::clamp(static_cast<double>(i) * factor + added + 0.5, 0.0, 255.0));
     const ParallelFor::Result result = ParallelFor::run(
         view.height,
         [&](unsigned y) {
@@ -296,11 +297,13 @@ std::string FilmCorrection::correctFrame(double time) {
     }
     // A faded frame is corrected in its full light, so that the new film fades as evenly.
     const bool isFaded = fit.light < 1;
-    if (isFaded)
-        changeLight(view, 1 / std::max(fit.light, 1.0 / 64));
+    if (isFaded) {
+        const double factor = 1 / std::max(fit.light, 1.0 / 64);
+        changeLight(view, factor, -fit.white * factor);
+    }
     const bool hasColours = corrector_->apply(view, view);
     if (isFaded)
-        changeLight(view, fit.light);
+        changeLight(view, fit.light, fit.white);
     uint8_t* const brightness = encodedFrame_.data();
     const bool isCorrected =
         hasColours && (!overlay_ || drawOverlay(view, facts_.orientation, overlay_->imageView())) &&

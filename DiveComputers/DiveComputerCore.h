@@ -131,7 +131,7 @@ private:
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
     double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
-    double lastSurfaced_ = 0;   // the latest reading there; 0 for none since a restart
+    double lastSurfaced_ = 0;   // the latest reading there; 0 for none
     std::deque<Reading> recent_;
     // Set when the depth has jumped to 0 m: the dive until then, as a saved state has it, and what the diver
     // breathes.

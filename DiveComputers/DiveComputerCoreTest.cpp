@@ -502,6 +502,28 @@ TEST(DiveComputerCore, lostReadingsHideNoStops) {
     }
 }
 
+TEST(DiveComputerCore, aComputerThatWakesUnderWaterHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double rest, double lostDepth, bool restarts) {
+        Host host;
+        host.sample(0, 0);
+        host.sample(rest, 0);
+        if (restarts)
+            host.restart();
+        if (lostDepth > 0)
+            host.sample(rest + 4 * minute, lostDepth);
+        else
+            host.goTo(38, 4 * minute);
+        host.goTo(38, 10);
+        host.goTo(38, 15 * minute);
+        return host.read("tts");
+    };
+    for (const bool restarts : {false, true})
+        EXPECT_GE(timeToSurface(minute, 38, restarts), timeToSurface(minute, 0, restarts)) << restarts;
+    // One that slept on land and wakes in the descent has missed nothing.
+    EXPECT_LE(timeToSurface(minute, 5, false), timeToSurface(minute, 0, false));
+}
+
 TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](const char* setup, auto control, bool comesFirst, bool restarts) {
@@ -597,6 +619,42 @@ TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
     atOnceDeep.restart();
     atOnceDeep.goTo(35, 20 * minute);
     EXPECT_GT(atOnceDeep.read("tts"), 20 * minute);
+}
+
+TEST(DiveComputerCore, aClockThatIsSetBackToAnUnknownTimeStopsNoComputer) {
+    BaseAutoreleasePool pool;
+    constexpr double day = 24 * 3600;
+    Host stop; // An hour earlier the computer slept, and so nothing tells where the diver was.
+    stop.goTo(20, 2 * minute);
+    stop.goTo(0, 2 * minute);
+    stop.goTo(0, 2 * minute);
+    stop.sample(3 * 3600, 0);
+    stop.goTo(35, 2 * minute);
+    stop.goTo(35, 20 * minute);
+    stop.goTo(3, 4 * minute);
+    stop.goTo(3, minute);
+    EXPECT_GT(stop.read("stop_time"), 0);
+    const double timeToSurface = stop.read("tts");
+    stop.clockChange = -3600;
+    stop.goTo(3, timeToSurface + 12 * minute);
+    EXPECT_FALSE(stop.read("stop_time") > 0);
+
+    Host next; // The host hands the dive in once more, with the times of both clocks.
+    next.goTo(25, 2 * minute);
+    next.goTo(25, 15 * minute);
+    const double change = next.time();
+    next.clockChange = -day;
+    next.goTo(0, 3 * minute);
+    next.goTo(0, 2 * minute);
+    next.clockChange = 0;
+    next.sampleAgain(0, change);
+    next.clockChange = -day;
+    next.sampleAgain(change + 1, next.time());
+    next.goTo(0, 20 * minute);
+    next.goTo(30, 2 * minute);
+    next.goTo(30, minute);
+    EXPECT_TRUE(next->isDiving());
+    EXPECT_EQ(next.read("depth"), 30);
 }
 
 TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
@@ -766,6 +824,22 @@ TEST(DiveComputerCore, aSensorThatFailsEarlyOrBetweenRareReadingsHidesNoStops) {
             EXPECT_NEAR(timeToSurface(firstMinutes, step, 15), timeToSurface(firstMinutes, step, 0),
                         2 * minute)
                 << step << " " << firstMinutes;
+}
+
+TEST(DiveComputerCore, aSensorThatStartsAnewAfterLostReadingsHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double falseSeconds) {
+        Host host;
+        host.goTo(35, 2 * minute);
+        host.goTo(35, 10 * minute);
+        host.sample(host.time() + 10 * minute, falseSeconds > 0 ? 0 : 35);
+        host.goTo(0, falseSeconds);
+        host.sample(host.time() + 10, 35);
+        host.goTo(35, 3 * minute - falseSeconds);
+        return host.read("tts");
+    };
+    for (const double seconds : {10, 90})
+        EXPECT_NEAR(timeToSurface(seconds), timeToSurface(0), minute) << seconds;
 }
 
 TEST(DiveComputerCore, aFreediverHasNoStops) {

@@ -5,7 +5,8 @@
 // What the readings say: where the diver is, and when he dives. They may be late, false or missing.
 
 namespace {
-constexpr double surfaced = 0.9; // m: who is higher has ended his dive
+constexpr double surfaced = 0.9;  // m: who is higher has ended his dive
+constexpr double freediver = 1.5; // m/s; nobody is faster
 } // namespace
 
 void DiveComputerCore::registerSample(double hostTime, double depth, double temperature) {
@@ -97,22 +98,25 @@ const char* DiveComputerCore::phase() const {
 
 // Sensors that fail for a while read 0 m. When the depth is back as fast as it went, the readings in between
 // were lost, and what he has breathed meanwhile must count. How fast a jump is depends on how often readings
-// come: the slower it looks, the sooner the depth must be back, for a diver may really have been up.
+// come: the slower it looks, the sooner the depth must be back, for a diver may really have been up. When
+// readings were missing before, only the way back tells.
 void DiveComputerCore::followJumps(Reading last, Reading now) {
     constexpr double shallowest = 2;        // m
     constexpr double certain = 0.5;         // m/s
     constexpr double longestCertain = 3600; // s
+    constexpr double longestStep = 60;      // s; when readings are further apart, some are missing
     const double speed = std::abs(now.depth - last.depth) / std::max(0.001, now.time - last.time);
     const double longest = longestCertain * std::min(1.0, speed / certain);
     if (dive_ && last.depth >= surfaced && now.depth < surfaced) {
-        const double slowest = slowestJump(last.time);
+        const bool isAfterGap = now.time - last.time > longestStep;
+        const double slowest = isAfterGap ? freediver : slowestJump(last.time);
         beforeJump_ = nullptr;
-        if (speed > slowest && last.depth > shallowest) {
+        if ((isAfterGap || speed > slowest) && last.depth > shallowest) {
             beforeJump_ = breathing();
             beforeJump_->setObjectsForKeys({{"dive", storedDive()},
                                             {"dive_setup", copyOf(*diveSetup_)},
                                             {"slowest", slowest},
-                                            {"until", last.time + longest}});
+                                            {"until", last.time + (isAfterGap ? longestCertain : longest)}});
         }
     } else if (beforeJump_ && last.depth < surfaced && now.depth >= surfaced) {
         const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(beforeJump_, "dive");
@@ -135,7 +139,7 @@ void DiveComputerCore::followJumps(Reading last, Reading now) {
 // In m/s, from which on it may be the sensor that rises. Freedivers are fast, but they don't stay long, and
 // they need no more than one gas.
 double DiveComputerCore::slowestJump(double time) const {
-    constexpr double diver = 11 / 60.0, freediver = 1.5;
+    constexpr double diver = 11 / 60.0;
     constexpr double longestFreedive = 300; // s
     const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
     const bool mayHoldBreath = !setup_.isClosedCircuit && BaseArray::count(setup_.gases) < 2 &&
@@ -166,7 +170,7 @@ void DiveComputerCore::detectStart(double time, double lastDepth) {
         diveEventSince_ = time;
     else if (time - diveEventSince_ >= shortest) {
         startDive(diveEventSince_);
-        dive_->bridgeStart(lastDepth, time);
+        dive_->bridgeStart(lastDepth, time, lastSurfaced_);
     }
 }
 

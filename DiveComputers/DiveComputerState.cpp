@@ -69,6 +69,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"clock_offset", clock_.offset()},
         {"clock", clock_.toDictionary()},
         {"before_jump", beforeJump_},
+        {"last_surfaced", lastSurfaced_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
@@ -126,6 +127,7 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     notes_.lastModelUpdate = time("last_model");
     notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
+    lastSurfaced_ = time("last_surfaced");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
     notes_.depthTimeSum = number("depth_time_sum");

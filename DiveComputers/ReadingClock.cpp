@@ -56,6 +56,8 @@ std::optional<ReadingClock::Moment> ReadingClock::read(double hostTime, double d
 bool ReadingClock::countsAgain(double hostTime, double depth, Diver diver) {
     constexpr double longestPause = 60;               // s, for which a diver may read what was
     constexpr double farAway = 2;                     // m
+    constexpr int longestQueue = 60;                  // of late readings, and
+    constexpr double longestQueued = 600;             // s
     const bool isLate = evenTime(hostTime) < latest_; // else the clock counts as set back already
     if (older_.count == 0 || hostTime <= older_.stay.end || isLate != older_.areLate)
         older_ = {.stay = {hostTime, hostTime, depth, depth},
@@ -71,7 +73,12 @@ bool ReadingClock::countsAgain(double hostTime, double depth, Diver diver) {
     else if (older_.origin == Origin::Unclear && memory == Memory::There &&
              !older_.before.holds(depth, farAway))
         older_.origin = Origin::Known;
-    const bool isNew = older_.newCount >= several;
+    if (memory == Memory::There)
+        older_.unknownCount = 0;
+    else if (++older_.unknownCount == 1)
+        older_.unknownSince = hostTime;
+    const bool isNew = older_.newCount >= several ||
+                       (older_.unknownCount > longestQueue && hostTime - older_.unknownSince > longestQueued);
     if (older_.origin == Origin::Known && !isNew)
         return false;
     if (isLate) {

@@ -82,6 +82,10 @@ private:
         bool areLate = false; // and the clock doesn't count as set back
         int count = 0;
         int newCount = 0; // of the last ones, which say where he wasn't
+        // Of the last ones, which don't say where he was. After many there is no other explanation than a
+        // clock that was set back to a time of which nothing is known, such as a night without readings.
+        int unknownCount = 0;
+        double unknownSince = 0;
         Origin origin = Origin::Unclear;
     } older_;
 };

@@ -118,8 +118,14 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
                                                    .setPoint = setPointOnLoop()}));
 }
 
-void CurrentDive::bridgeStart(double depth, double time) {
-    if (time - start_ > longestGap)
+void CurrentDive::bridgeStart(double depth, double time, double lastSurfaced) {
+    constexpr double deepestBegin = 10;     // m, after half a minute
+    constexpr double longestBegin = 5 * 60; // s
+    const double lost = start_ - lastSurfaced;
+    const bool isBeginLost = lastSurfaced > 0 && lost > longestGap && depth > deepestBegin;
+    if (isBeginLost)
+        lastSampleTime_ -= std::min(lost, longestBegin);
+    if (isBeginLost || time - start_ > longestGap)
         loadTissues(depth, absolutePressureAtDepth(depth, water_), start_ + 1);
 }
 

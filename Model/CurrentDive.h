@@ -39,12 +39,14 @@ public:
     // does who has gone faster than divers should, since a sensor may jump to 0 m and back. Who is at the
     // surface again has stayed down for 20 minutes at most, and has taken as long for the way up: a computer
     // that slept on land must not ask for hours of stops. After more than an hour under water nothing counts
-    // that he would have given off, for it may be the clock that was put forward; nor when the time is in doubt
-    // for another reason.
+    // that he would have given off, for it may be the clock that was put forward; nor when the time is in
+    // doubt for another reason.
     void bridgeGap(double depth, double ambientPressure, double time, bool isInDoubt = false);
     // Likewise before the first addSample of all, for a computer that begins a dive only at a later reading:
-    // when that took more than a minute, he may have been at the depth of the last one all the time.
-    void bridgeStart(double depth, double time);
+    // when that took more than a minute, he may have been at the depth of the last one all the time. And when
+    // the first one came too deep for a dive that has just begun, he may have been there since he was last
+    // seen at the surface (0 for never), but for 5 minutes at most: a computer may have slept on land.
+    void bridgeStart(double depth, double time, double lastSurfaced = 0);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();
 

@@ -57,16 +57,6 @@ void completeCylinders(const NN<BaseDictionary>& later, const NN<BaseDictionary>
         later->setObjectForKey(merged, "cylinders");
 }
 
-// Gives a photo the caption that only its other version has.
-void completeCaption(const NN<BaseDictionary>& photo, const NN<BaseDictionary>& other) {
-    const auto captionOf = [](const NN<BaseDictionary>& version) {
-        const PN<BaseObject> caption = BaseDictionary::objectForKey(version, "caption");
-        return isEmpty(caption) ? PN<BaseObject>() : caption;
-    };
-    if (!captionOf(photo) && captionOf(other))
-        photo->setObjectForKey(captionOf(other), "caption");
-}
-
 // Whether there were some: keys of the other version that don't go with the later one.
 bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion) {
     bool hasChanged = false;
@@ -263,14 +253,9 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
     for (const auto& key : BaseStringArray::items(otherKeys))
         if (isEmpty(BaseDictionary::objectForKey(base, key)))
             base->removeObjectForKey(key);
-    const PN<BaseString> notes = BaseDictionary::stringForKey(base, "notes"),
-                         otherNotes = BaseDictionary::stringForKey(other, "notes");
-    if (notes && otherNotes && otherNotes->text().starts_with(notes->text()))
-        base->setObjectForKey(otherNotes, "notes"); // the diver went on writing there
     if (BaseDictionary::count((isRemoteLater ? local : remote)->validate()) == 0)
         completeCylinders(base, other);
-    std::set<std::string> removed;
-    std::map<std::string, Owned<BaseDictionary>> taken;
+    std::set<std::string> removed, taken;
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();
     for (const NN<BaseDictionary>& dive : {base, other})
@@ -278,16 +263,10 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
             if (removed.emplace(uuid->text()).second)
                 removedPhotos->addObject(uuid);
     for (const NN<BaseDictionary>& dive : {base, other})
-        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos")) {
-            const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
-            if (!uuid || removed.contains(std::string(uuid->text())))
-                continue;
-            const auto [place, isNew] = taken.emplace(uuid->text(), copyOf(*photo));
-            if (isNew)
-                photos->addObject(place->second);
-            else
-                completeCaption(place->second, photo);
-        }
+        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos"))
+            if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
+                uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
+                photos->addObject(photo);
 
     NN<LogEntry> result = LogEntry::entryWithDictionary(other).nonNull();
     result->dictionary()->addEntriesFromDictionary(base);

@@ -134,7 +134,11 @@ PN<BaseDictionary> drawScene(ApiHandlerContext& context) {
         context.rejectParameters({"width", "height"});
     if (!context.rejected.empty())
         return nullptr;
-    return renderSketchScene(sketch.nonNull(), canvas.view, canvas.width, canvas.height, canvas.options);
+    const PN<BaseDictionary> drawing =
+        renderSketchScene(sketch.nonNull(), canvas.view, canvas.width, canvas.height, canvas.options);
+    if (!drawing) // it would have too many shapes
+        context.rejectParameters({"sketch"});
+    return drawing;
 }
 
 void scene(ApiHandlerContext& context) {

@@ -95,10 +95,14 @@ void DiveParameters::repairGasBlends() {
         gases_->addObject(GasBlend::air());
     for (const auto& instruction : Instructions::items(instructions_)) {
         const PN<GasBlend>& gas = instruction->getGasBlend();
-        if (!gas || BaseArray::containsObject(gases_, gas))
+        if (!gas)
             continue;
-        DebugManager::log(LogLevel::Warning, "Ignoring the gas of a level: there is no %S", gas->getName());
-        instruction->setGasBlend(nullptr);
+        // A name tells whole per cent. Breathed is what the diver carries, with its own switch depth.
+        const PN<GasBlend> carried = GasBlends::objectAtIndex(gases_, BaseArray::indexOfObject(gases_, gas));
+        if (!carried)
+            DebugManager::log(LogLevel::Warning, "Ignoring the gas of a level: there is no %S",
+                              gas->getName());
+        instruction->setGasBlend(carried);
     }
 }
 

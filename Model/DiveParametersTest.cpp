@@ -81,6 +81,8 @@ TEST(DiveParametersTest, breathesOnlyAvailableGases) {
         {{"Gas_blends_available", gases}, {"Instructions", instructions}}));
     EXPECT_EQ(gasesOf(*dive), "OXYGEN, Nitrox 50, Nitrox 32, AIR");
     EXPECT_EQ(instructionsOf(*dive), "Level 10 Nitrox 32, Level 10, Level 10 OXYGEN");
+    const PN<DiveInstruction> first = DiveParameters::Instructions::objectAtIndex(dive->getInstructions(), 0);
+    EXPECT_EQ(first->getGasBlend()->getOxygenFraction(), 0.321); // as it was analysed, not as its name says
     dive->setGasBlendsAvailable(nullptr);
     EXPECT_EQ(gasesOf(*dive), "AIR");
     EXPECT_EQ(instructionsOf(*dive), "Level 10, Level 10, Level 10");

@@ -177,10 +177,8 @@ void DivePlanGenerator::computeLostGasPlans() {
     };
     for (const auto& lost : GasBlends::items(candidates)) {
         BaseAutoreleasePool pool;
-        const auto available = makeObject<GasBlends>();
-        available->addObjectsFromArray(candidates);
+        const NN<GasBlends> available = copyOf(*dive_->getGasBlendsAvailable(), CopyMode::Shared);
         available->removeObject(lost);
-        available->addObjectsFromArray(bottomGases);
         computeWith(available, BaseString::stringWithFormat("(-) %S", localized(lost->getName())));
     }
     if (BaseArray::count(candidates) >= 2)

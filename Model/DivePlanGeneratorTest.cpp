@@ -83,6 +83,19 @@ TEST(DivePlanGeneratorTest, aLostGasIsNotBreathed) {
         EXPECT_EQ(phase->getGasBlend()->getOxygenFraction(), 0.21);
 }
 
+TEST(DivePlanGeneratorTest, allOtherGasesAreLeftWhenOneIsLost) {
+    BaseAutoreleasePool pool;
+    const auto plans = [](std::vector<const char*> gases) {
+        const auto dive = diveParameters({{{100, 15}}, std::move(gases)});
+        return makeObject<DivePlanGenerator>(computationParameters(0.3, 0.85), dive)->getPlans();
+    };
+    const auto withOxygen = plans({"Trimix 10/70", "Trimix 18/45", "EAN 50", "Oxygen"});
+    const auto withoutOxygen = plans({"Trimix 10/70", "Trimix 18/45", "EAN 50"});
+    const PN<ComputedDive> lost = ComputedDives::objectAtIndex(withOxygen, 1);
+    ASSERT_EQ(lost->getIdentifier()->text(), "(-) OXYGEN");
+    EXPECT_EQ(stopsOf(*lost), stopsOf(*ComputedDives::objectAtIndex(withoutOxygen, 0)));
+}
+
 TEST(DivePlanGeneratorTest, modelsOfTheLoopAloneBailOutByAnother) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

@@ -149,6 +149,7 @@ void DiveBriefingsTarget::addBriefingVerbs() {
         context.answer->setObjectForKey(library.listBriefings(), "briefings");
     });
     addAPI("new_briefing"_S, [&library](ApiHandlerContext& context) {
+        context.logOthersThan({"site_id", "date", "utc_offset", "plan"}, context.parameters);
         const PN<BaseString> siteId = textFor(context, "site_id");
         const auto number = [&](KeyRef key, double defaultValue) {
             return BaseDictionary::numberForKey(context.parameters, key, defaultValue,

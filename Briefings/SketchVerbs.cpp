@@ -110,10 +110,22 @@ struct SketchParameter {
 // Drawing and finding
 
 struct Canvas {
-    explicit Canvas(const ApiHandlerContext& context)
+    explicit Canvas(ApiHandlerContext& context)
         : width(number(context, "width", 0)), height(number(context, "height", 0)),
           view(BaseDictionary::dictionaryForKey(context.parameters, "view")),
-          options(BaseDictionary::dictionaryForKey(context.parameters, "options")) {}
+          options(BaseDictionary::dictionaryForKey(context.parameters, "options")) {
+        context.logOthersThan(
+            {"sketch", "width", "height", "view", "options", "x", "y", "tolerance", "points"},
+            context.parameters);
+        context.logOthersThan({"kind", "theme", "azimuth", "elevation", "exaggeration", "water_surface",
+                               "depth_ruler", "drop_lines", "route", "section", "items", "length"},
+                              view);
+        context.logOthersThan({"theme", "units", "decorations", "full_legend", "font_scale", "selection",
+                               "viewport", "detail", "photos", "strings", "on_paper",
+                               // as a view has them
+                               "exaggeration", "route", "section", "items", "length"},
+                              options);
+    }
     bool isValid() const { return isWithin(width, 16, 16384) && isWithin(height, 16, 16384); }
 
     double width;

@@ -59,6 +59,7 @@ void DiveComputerTarget::answerScreen(ApiHandlerContext& context) {
 
 void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
     constexpr double bar = 100000; // Pa
+    context.logOthersThan({"ts", "pressure", "depth", "temperature", "screen"}, context.parameters);
     const double time = number(context, "ts");
     if (!DiveComputerCore::isTime(time))
         return context.rejectParameters({"ts"});

@@ -1,6 +1,7 @@
 #include "Briefings/BriefingVocabulary.h"
 
 #include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Sketch/SketchScene.h"
 
 #include <algorithm>
@@ -291,6 +292,7 @@ const BriefingVocabularyEntry* findVocabularyEntry(std::string_view name, std::s
 NN<BaseDictionary> vocabulariesDictionary() {
     const auto answer = makeObject<BaseDictionary>();
     for (const BriefingVocabulary& vocabulary : vocabularies) {
+        const BaseAutoreleasePool pool;
         const auto entries = makeObject<BaseArray>();
         for (const BriefingVocabularyEntry& entry : vocabulary.entries) {
             const auto row = BaseDictionary::dictionaryWithKeysAndValues({

@@ -2,6 +2,7 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/FileNames.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 #include "Core/Utility/JSONParser.h"
 #include "Documents/BaseDocumentRendererPDF.h"
@@ -13,6 +14,7 @@ namespace {
 // The text of a cell in parts that fit on a page: a row of a table can't be broken between two of them.
 std::vector<std::string> cellParts(const PN<BaseString>& text) {
     constexpr size_t longestPart = 900, shortestLine = 60; // bytes; a short line takes the room of these
+    const BaseAutoreleasePool pool;
     std::vector<std::string> parts;
     size_t room = 0;
     for (const auto& line : BaseStringArray::items(text->componentsSeparatedByString("\n"))) {

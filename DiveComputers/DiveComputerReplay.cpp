@@ -94,6 +94,7 @@ public:
 
 private:
     void registerSample(double time, double depth) {
+        const BaseAutoreleasePool pool;
         core_.registerSample(start_ + time, depth,
                              temperatureToKelvin(temperature_, TemperatureUnit::Celsius));
     }

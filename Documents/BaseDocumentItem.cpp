@@ -2,6 +2,7 @@
 
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/StoragePaths.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 #include "Documents/BaseDocumentImage.h"
 #include "Documents/BaseDocumentRenderer.h"
@@ -87,6 +88,7 @@ bool BaseDocumentItem::loadFromDictionary(const NN<BaseDictionary>& dictionary) 
 }
 
 void BaseDocumentItem::loadChild(const NN<BaseString>& name, const PN<BaseObject>& value) {
+    const BaseAutoreleasePool pool;
     const std::string key(name->text());
     if (asBaseString(value)) {
         children_[key] = nullptr;

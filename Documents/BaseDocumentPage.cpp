@@ -1,6 +1,7 @@
 #include "Documents/BaseDocumentPage.h"
 
 #include "Core/Configuration/ConfigurationManager.h"
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 #include "Documents/BaseDocumentRenderer.h"
 
@@ -148,8 +149,10 @@ void BaseDocumentPage::drawMultiPolygon(const NN<DocumentPolygons>& rings) {
         !paints())
         return;
     const auto moved = makeObject<DocumentPolygons>();
-    for (const auto& ring : DocumentPolygons::items(rings))
+    for (const auto& ring : DocumentPolygons::items(rings)) {
+        const BaseAutoreleasePool pool;
         moved->addObject(toPage(*ring));
+    }
     canvas_->evenOddRings(moved, painting());
 }
 

@@ -1,5 +1,6 @@
 #include "Documents/BaseDocumentTableSection.h"
 
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/DebugManager.h"
 
 #include <algorithm>
@@ -138,6 +139,7 @@ bool BaseDocumentTableSection::setContent(const PN<BaseObject>& content, size_t 
             target.image = image;
     }
     for (const auto& row : BaseArray::items(rows)) {
+        const BaseAutoreleasePool pool;
         if (asBaseArray(row) || asBaseDictionary(row))
             target.rows.push_back(rowFrom(row));
         else

@@ -142,9 +142,9 @@ private:
 
     SketchColor colorOf(SeabedNature nature, double depth) const {
         return nature == SeabedNature::None ? scene_.depthColor(depth)
-                                            : scene_.fillStyleColor(nameOf(nature), depth);
+                                            : scene_.fillStyleColor(seabedNatureName(nature), depth);
     }
-    static std::string nameOf(SeabedNature nature) { return std::string(seabedNatureName(nature)->text()); }
+    static std::string nameOf(SeabedNature nature) { return std::string(seabedNatureName(nature)); }
 
     const SketchScene& scene_;
     const SeabedGrid& seabed_;

@@ -40,8 +40,8 @@ bool decodeSeabedBytes(const NN<BaseString>& text, std::vector<uint8_t>& bytes) 
 }
 } // namespace
 
-NN<BaseString> seabedNatureName(SeabedNature nature) {
-    return BaseString::stringWithBytes(natureNames[static_cast<size_t>(nature)]);
+std::string_view seabedNatureName(SeabedNature nature) {
+    return natureNames[static_cast<size_t>(nature)];
 }
 
 std::optional<SeabedNature> seabedNatureFromName(const PN<BaseString>& name) {

@@ -18,7 +18,7 @@ constexpr SmartEnumBase namesOf(SeabedLook) {
 enum class SeabedNature : uint8_t { None, Sand, Rock, Coral, Seagrass, Rubble, Mud, Kelp, Land };
 constexpr unsigned seabedNatureCount = 9;
 // As requests, areas and legends name it: "sand", and the empty text for None.
-NN<BaseString> seabedNatureName(SeabedNature nature);
+std::string_view seabedNatureName(SeabedNature nature);
 std::optional<SeabedNature> seabedNatureFromName(const PN<BaseString>& name);
 
 struct DepthRange {

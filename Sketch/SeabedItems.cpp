@@ -302,7 +302,8 @@ void SeabedGrid::applySketchItems(const PN<BaseDictionary>& sketch) {
         if (type == "area" && isLandWithoutDepth(item)) {
             raiseLand(*this, planPoints(parseSketchPoints(item, "points")));
         } else if (type == "area") {
-            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, number(item, "depth")); });
+            const double depth = number(item, "depth");
+            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, depth); });
         } else if (type == "wall") {
             const double reach = wallReachInCells * cell;
             applyWall(*this, wallPoints(item), std::max(number(item, "width", reach), reach));

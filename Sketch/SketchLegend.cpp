@@ -139,9 +139,9 @@ private:
         for (unsigned code = 1; code < seabedNatureCount; ++code) {
             if (!isThere[code])
                 continue;
-            const NN<BaseString> kind = seabedNatureName(static_cast<SeabedNature>(code));
-            entries.push_back({scene_.itemKindLabel(kind->text()),
-                               scene_.fillStyleColor(kind->text(), 0.5 * range.maximum), natureKey + code});
+            const std::string_view kind = seabedNatureName(static_cast<SeabedNature>(code));
+            entries.push_back({scene_.itemKindLabel(kind), scene_.fillStyleColor(kind, 0.5 * range.maximum),
+                               natureKey + code});
         }
         return entries;
     }

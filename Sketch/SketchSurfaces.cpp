@@ -57,7 +57,7 @@ private:
         const SeabedNature nature = seabed_.natureAt(point.x, point.y);
         const SketchColor color = nature == SeabedNature::None
                                       ? scene_.depthColor(depth)
-                                      : scene_.fillStyleColor(seabedNatureName(nature)->text(), depth);
+                                      : scene_.fillStyleColor(seabedNatureName(nature), depth);
         const SketchArea* area = natureAreas_[seabed_.nearestCellTo(point.x, point.y)];
         return area ? blendColors(color, scene_.natureAreaColor(*area), SketchScene::natureAreaOpacity)
                     : color;

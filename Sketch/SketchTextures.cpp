@@ -73,7 +73,7 @@ private:
     Group groupAt(PlanPoint point) const {
         Group group;
         if (content_.hasSeabed()) {
-            group.kind = seabedNatureName(content_.seabed.natureAt(point.x, point.y))->text();
+            group.kind = seabedNatureName(content_.seabed.natureAt(point.x, point.y));
         } else {
             if (const SketchArea* area = scene_.depthAreaAt(point))
                 group.kind = area->kind;

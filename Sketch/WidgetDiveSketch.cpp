@@ -77,6 +77,7 @@ private:
     void paintPolygon(const NN<BaseDictionary>& shape) {
         const auto rings = makeObject<DocumentPolygons>();
         for (const auto& ring : BaseArray::items(BaseDictionary::arrayForKey(shape, "rings"))) {
+            const BaseAutoreleasePool pool;
             const std::vector<DocumentPoint> points = pointsOf(asBaseArray(ring));
             if (points.size() < 3)
                 continue;

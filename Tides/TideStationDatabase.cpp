@@ -1,5 +1,6 @@
 #include "Tides/TideStationDatabase.h"
 
+#include "Core/Utility/BaseAutoreleasePool.h"
 #include "Core/Utility/JSONParser.h"
 #include "Tides/Geodesic.h"
 
@@ -12,6 +13,7 @@ PN<TideStationDatabase> TideStationDatabase::load(const PN<BaseBuffer>& file) {
     JSONParser::Parser parser(file->text());
     std::vector<Owned<TideStation>> stations;
     const auto readStation = [&](const PN<BaseString>&) {
+        const BaseAutoreleasePool pool;
         Owned<BaseObject> entry;
         if (parser.parseValue(entry) == JSONValueKind::kNone)
             return false;
@@ -30,9 +32,11 @@ PN<TideStationDatabase> TideStationDatabase::load(const PN<BaseBuffer>& file) {
     };
     if (!parser.parseMembers(readEntry) || !parser.isAtEnd() || stations.empty())
         return nullptr;
-    for (const Owned<TideStation>& station : stations)
+    for (const Owned<TideStation>& station : stations) {
+        const BaseAutoreleasePool pool;
         if (!station->source())
             station->setSource(BaseDictionary::stringForKey(description, "source_name"));
+    }
     stations.shrink_to_fit();
     return makeObject<TideStationDatabase>(std::move(stations),
                                            BaseDictionary::arrayForKey(description, "attributions"));

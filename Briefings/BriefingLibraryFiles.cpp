@@ -155,6 +155,7 @@ public:
     }
 
     void take(const NN<BaseString>& folder, const NN<BaseString>& folderName);
+    void noteTime() const; // of the import, for all its sites at once
     NN<BaseDictionary> report() const { return report_; }
 
 private:
@@ -271,6 +272,18 @@ bool BriefingLibrary::SitesImport::store(const NN<SiteBriefing>& site, Outcome o
     return true;
 }
 
+void BriefingLibrary::SitesImport::noteTime() const {
+    const Lock lock(library_.mutex_);
+    const std::optional<SyncState> state = library_.readState();
+    if (!state)
+        return;
+    for (const KeyRef list : {KeyRef("added"), KeyRef("replaced")})
+        for (const auto& id : BaseDictionary::stringsForKey(report_, list))
+            state->imported()->setObjectForKey(SiteBriefing::currentTime(),
+                                               RecordKey{BriefingRecordKind::Site, id}.syncKey());
+    static_cast<void>(state->write()); // should this fail, the sites are there all the same
+}
+
 NN<BaseString> BriefingLibrary::SitesImport::uniqueSiteName(const NN<BaseString>& name) {
     NN<BaseString> candidate = name;
     for (unsigned number = 2; !names_.emplace(candidate->lowercaseString()->text()).second; ++number) {
@@ -306,5 +319,6 @@ PN<BaseDictionary> BriefingLibrary::importSites(const NN<BaseString>& path) {
         const BaseAutoreleasePool pool;
         import.take(sites->stringByAppendingPathComponent(name), name);
     }
+    import.noteTime();
     return import.report();
 }

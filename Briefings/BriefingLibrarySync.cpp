@@ -137,7 +137,17 @@ void BriefingLibrary::mergeDeletion(SyncMerge& merge, const NN<BaseDictionary>& 
     if (!state)
         return merge.fail();
     const NN<BaseString> syncKey = key->syncKey();
-    merge.mergeDeletion(*state, syncKey, stampIn(change, "deleted"), storedVersion(*key), [&] {
+    const double deletionTime = stampIn(change, "deleted");
+    SyncMerge::Stored stored = storedVersion(*key);
+    // A site from a file is as old as it was there, though the diver has brought it back after the deletion.
+    if (stored && stored->modified <= deletionTime &&
+        BaseDictionary::doubleForKey(state->imported(), syncKey) > deletionTime) {
+        stored->modified = std::floor(deletionTime) + 1;
+        stored->record->setObjectForKey(stored->modified, "modified");
+        if (!writeRecord(*key, stored->record))
+            return merge.fail();
+    }
+    merge.mergeDeletion(*state, syncKey, deletionTime, stored, [&] {
         const bool isRemoved = removeRecord(*key);
         if (!isRemoved)
             DebugManager::log(LogLevel::Error, "The record %S deleted by the sync cannot be removed",

@@ -219,6 +219,26 @@ TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
     other.library->deleteSite("wreck"_S);
     EXPECT_EQ(idsIn(other.library->importSites(file.nonNull()), "added"), "wreck ");
     EXPECT_EQ(idsIn(other.library->pendingChanges(100), "deleted"), "");
+
+    // So does one whose deletion this device has yet to hear of, but not from a later deletion.
+    Device fresh;
+    BaseDate::setSimulatedTime(BaseDate::getTimestamp() + 1000);
+    fresh.library->importSites(file.nonNull());
+    EXPECT_TRUE(fresh.library->resetSync());
+    const auto deleteElsewhere = [&](double secondsAgo) {
+        const std::string time = std::to_string(std::floor(BaseDate::getTimestamp() - secondsAgo));
+        return idsIn(fresh.library
+                         ->applyRemoteChanges(parsed(
+                             R"({"deleted": [{"kind": "site", "id": "wreck", "deleted": )" + time + "}]}"))
+                         .answer,
+                     "deleted");
+    };
+    EXPECT_EQ(deleteElsewhere(500), "");
+    EXPECT_EQ(deleteElsewhere(400), "");
+    EXPECT_GT(fresh.modified("wreck"), BaseDate::getTimestamp() - 400) << "others know the deletion";
+    EXPECT_EQ(idsIn(fresh.library->pendingChanges(100), "records"), "reef wreck ");
+    EXPECT_EQ(deleteElsewhere(-10), "site:wreck ");
+    BaseDate::resetSimulatedTime();
 }
 
 TEST_F(BriefingLibraryTest, refusesFilesFromStrangers) {

@@ -24,6 +24,9 @@ public:
     NN<BaseDictionary> pushed() const { return part("pushed"); }
     NN<BaseDictionary> deleted() const { return part("deleted"); }
     NN<BaseDictionary> deletedPushed() const { return part("deleted_pushed"); }
+    // When the diver last took a record from a file. Deletions from before may be heard of only later: they
+    // don't count.
+    NN<BaseDictionary> imported() const { return part("imported"); }
     NN<BaseDictionary> values() const { return part("values"); } // the host's own, by key
 
     // Whether the store has this version of a record.

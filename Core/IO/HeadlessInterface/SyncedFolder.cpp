@@ -8,6 +8,7 @@ bool SyncedFolder::resetSync() {
         if (!state)
             return false;
         reset.values()->setDictionary(state->values());
+        reset.imported()->setDictionary(state->imported());
     }
     return reset.write();
 }

@@ -199,6 +199,16 @@ TEST(DivePlanGeneratorTest, warnsInTheUnitsOfThePlan) {
     EXPECT_THAT(plan, HasSubstr(R"("_message":"END_OVER_THAN 164 ft )"));
 }
 
+TEST(DivePlanGeneratorTest, nitrox50BelongsToItsStopInAnyUnits) {
+    BaseAutoreleasePool pool;
+    for (const UnitsMode units : {UnitsMode::Metric, UnitsMode::Imperial}) { // 21 m or 70 ft
+        const auto parameters = computationParameters(PlanSettings{.low = 0.3, .high = 0.85, .units = units});
+        const auto dive = diveParameters({{{45, 25}}, {"Air", "EAN 50"}});
+        EXPECT_THAT(json(makeObject<DivePlanGenerator>(parameters, dive)->getResultDictionary()),
+                    Not(HasSubstr("PPO2_TOO_HIGH")));
+    }
+}
+
 TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

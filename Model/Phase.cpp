@@ -115,7 +115,9 @@ void Phase::checkPPO2(double depth, IssuePlace place) {
         return;
     }
     // More oxygen is accepted while decompressing, and on a rich gas at the depths where it is used for that.
-    const bool isRelaxed = segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= 21);
+    const double deepestRichStop = getUnitsMode() == UnitsMode::Imperial ? 70 * foot : 21;
+    const bool isRelaxed =
+        segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= deepestRichStop);
     if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
         warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyLow, ppo2);
     else if (ppo2 < low)

@@ -66,6 +66,28 @@ double SketchScene::markElevation(const SketchMark& mark) const {
     return isAtSurface ? std::max(ground, 0.0) : ground; // on land above it
 }
 
+double SketchScene::opacityAt(const ScenePoint& place) const {
+    constexpr double pale = 0.55, roundingError = 0.5; // m
+    if (!options_.isIso() || place.z < groundElevation({place.x, place.y}) - roundingError)
+        return 1; // in the rock, as a cave
+    // Behind a step lower than a line of text it can't seem to stand elsewhere.
+    const double upright = std::max(camera_.elevationCosine * camera_.exaggeration, 1e-6); // of 1 m
+    const double leastHeight = options_.textSize / (upright * camera_.scale);
+    const double step = std::hypot(content_.width, content_.height) / 64;
+    const double slope = camera_.elevationSine / upright;
+    for (ScenePoint sight = place;;) {
+        sight.x -= step * camera_.azimuthSine;
+        sight.y -= step * camera_.azimuthCosine;
+        sight.z += step * slope;
+        const bool isInFrame =
+            sight.x >= 0 && sight.x <= content_.width && sight.y >= 0 && sight.y <= content_.height;
+        if (!isInFrame || sight.z > content_.highestElevation)
+            return 1;
+        if (groundElevation({sight.x, sight.y}) > sight.z + leastHeight)
+            return pale;
+    }
+}
+
 int32_t SketchScene::levelIndex(double elevation) const {
     const std::vector<double>& levels = content_.depthLevels;
     const auto above = std::upper_bound(levels.begin(), levels.end(), elevation + 1e-6);

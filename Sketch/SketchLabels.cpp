@@ -190,6 +190,7 @@ void SketchScene::addLabel(SketchLabel label) {
     text.isBold = label.isBold;
     text.halo = SketchColors::white;
     text.item = std::move(label.item);
+    text.opacity = label.opacity;
     if (isOnCanvas(options_, label.x, label.y)) {
         const PlanPoint place = placeOnCanvas({text.x, text.y}, halfSizeOf(text), options_);
         text.x = place.x;

@@ -37,6 +37,26 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
         scene.addPrimitive(std::move(line), key);
     }
 }
+
+// What hides a part of a route lets it shine through, dashed: with a gap one route would look like two. Where
+// the route itself is seen, this lies on it in its colour.
+void addHiddenParts(SketchScene& scene, const SketchLine& route) {
+    const auto [stroke, width] = scene.lineStyle(route);
+    const ScenePoints points = scene.linePoints(route);
+    const auto add = [&](const ScenePoints& part, bool isLast) {
+        SketchPrimitive line = makePolylinePrimitive(scene.projectPoints(part), stroke, 0.8 * width);
+        line.dashOn = 3 * width;
+        line.dashOff = 2 * width;
+        line.opacity = 0.6;
+        line.hasArrowAtEnd = route.hasArrows && isLast;
+        scene.addPrimitive(std::move(line),
+                           {.layer = SketchLayer::site, .sublayer = scene.sublayerAboveBands()});
+    };
+    if (!route.isDashed)
+        return add(points, true);
+    for (size_t i = 1; i < points.size(); ++i) // as its own dashes, which begin anew at each point
+        add({points[i - 1], points[i]}, i + 1 == points.size());
+}
 } // namespace
 
 LineStyle SketchScene::lineStyle(const SketchLine& line) const {
@@ -83,6 +103,10 @@ ScenePoints SketchScene::linePoints(const SketchLine& line) const {
 }
 
 void SketchScene::renderLines() {
+    if (options_.isIso())
+        for (const SketchLine& line : content_.lines)
+            if (line.type == SketchLineType::Route)
+                addHiddenParts(*this, line);
     firstLine_ = primitives_.size();
     const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
     for (const SketchLine& line : content_.lines) {
@@ -106,12 +130,14 @@ void SketchScene::renderLines() {
         if (hasDropLines && line.type == SketchLineType::Route)
             addDropLines(*this, points, style.stroke);
         if (line.type == SketchLineType::Contour && line.hasDepth()) {
-            const ScreenPoint middle = projectPoint(points[points.size() / 2]);
+            const ScenePoint& place = points[points.size() / 2];
+            const ScreenPoint middle = projectPoint(place);
             addLabel({.x = middle.x,
                       .y = middle.y,
                       .text = depthLabelText(line.depth),
                       .size = 0.8 * options_.textSize,
-                      .item = line.id});
+                      .item = line.id,
+                      .opacity = opacityAt(place)});
         }
     }
 }

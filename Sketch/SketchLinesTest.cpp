@@ -77,11 +77,42 @@ TEST(SketchLines, findTheirPlaceInSpace) {
          std::vector<std::pair<const char*, double>>{{"chart", 50}, {"illustrated", 20}}) {
         SketchScene scene = sceneWithItems(items, view, "{}", theme);
         scene.renderLines();
-        ASSERT_EQ(scene.primitives().size(), 3U);
-        EXPECT_NEAR(scene.primitives()[0].key.depth, scene.viewDepth({50, y, -9}) - 0.001, 1e-9) << theme;
-        const CanvasPath& drop = scene.primitives()[1].paths[0];
+        const std::span<const SketchPrimitive> lines = scene.linesAndMarks();
+        ASSERT_EQ(lines.size(), 3U);
+        EXPECT_NEAR(lines[0].key.depth, scene.viewDepth({50, y, -9}) - 0.001, 1e-9) << theme;
+        const CanvasPath& drop = lines[1].paths[0];
         EXPECT_NEAR(drop[3] - drop[1],
                     scene.camera().elevationCosine * scene.camera().exaggeration * scene.camera().scale,
                     1e-9);
+    }
+}
+
+// Without its middle a route looks like two.
+TEST(SketchLines, showHiddenRoutesDashed) {
+    for (const auto& [dashed, count] :
+         std::vector<std::pair<std::string, size_t>>{{"false", 1}, {"true", 2}}) {
+        SketchScene scene = sceneWithItems(
+            R"({"type": "area", "depth": 2, "points": [[40, 0], [60, 0], [60, 50], [40, 50]]},
+            {"id": "r", "type": "route", "points": [[0, 60, 9], [50, 60, 9], [100, 60, 9]], "dashed": )" +
+                dashed + "}",
+            R"({"kind": "iso", "azimuth": 0})");
+        scene.renderPlanLayers();
+        const size_t groundCount = scene.primitives().size();
+        scene.renderLines();
+        const std::vector<SketchPrimitive> route = shapesOf(scene, "r");
+        std::vector<SketchPrimitive> hidden(scene.primitives().begin() + groundCount,
+                                            scene.primitives().end());
+        std::erase_if(hidden, [](const SketchPrimitive& shape) { return !shape.item.empty(); });
+        ASSERT_EQ(hidden.size(), count) << dashed;
+        EXPECT_EQ(hidden.front().paths[0][0], route.front().paths[0][0]);
+        EXPECT_EQ(hidden.back().paths[0].back(), route.back().paths[0].back());
+        EXPECT_TRUE(hidden.back().hasArrowAtEnd);
+        for (const SketchPrimitive& line : hidden) {
+            EXPECT_GT(line.dashOn, 0);
+            EXPECT_LT(line.opacity, 1);
+            EXPECT_EQ(line.stroke, route[0].stroke); // and so unseen where the route itself is seen
+            for (size_t i = 0; i < groundCount; ++i)
+                EXPECT_TRUE(isDrawnBefore(scene.primitives()[i], line));
+        }
     }
 }

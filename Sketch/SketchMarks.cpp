@@ -49,6 +49,7 @@ void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById&
                     .text = mark.text,
                     .size = options.textSize,
                     .item = mark.id,
+                    .opacity = kind == "hazard" ? 1 : scene.opacityAt(*place),
                     .isBold = true,
                     .isHazard = kind == "hazard"});
 }
@@ -56,34 +57,14 @@ void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById&
 void addSpotDepth(SketchScene& scene, const SketchMark& mark) {
     if (!mark.hasDepth())
         return;
-    const ScreenPoint point = scene.projectPoint(placeOf(scene, mark));
+    const ScenePoint place = placeOf(scene, mark);
+    const ScreenPoint point = scene.projectPoint(place);
     scene.addLabel({.x = point.x,
                     .y = point.y,
                     .text = scene.depthLabelText(mark.depth),
                     .size = 0.8 * scene.options().textSize,
-                    .item = mark.id});
-}
-
-// Whether higher ground lies before the place. Not for what is in the rock, as a cave.
-bool isBehindGround(const SketchScene& scene, const ScenePoint& place) {
-    const SketchCamera& camera = scene.camera();
-    const SketchContent& content = scene.content();
-    constexpr double leastHeight = 0.5; // m
-    if (!scene.options().isIso() || place.z < scene.groundElevation({place.x, place.y}) - leastHeight)
-        return false;
-    const double step = std::hypot(content.width, content.height) / 64;
-    const double slope = camera.elevationSine / std::max(camera.elevationCosine * camera.exaggeration, 1e-6);
-    for (ScenePoint sight = place;;) {
-        sight.x -= step * camera.azimuthSine;
-        sight.y -= step * camera.azimuthCosine;
-        sight.z += step * slope;
-        const bool isInFrame =
-            sight.x >= 0 && sight.x <= content.width && sight.y >= 0 && sight.y <= content.height;
-        if (!isInFrame || sight.z > content.highestElevation)
-            return false;
-        if (scene.groundElevation({sight.x, sight.y}) > sight.z + leastHeight)
-            return true;
-    }
+                    .item = mark.id,
+                    .opacity = scene.opacityAt(place)});
 }
 
 void addSymbol(SketchScene& scene, const SketchMark& mark) {
@@ -122,9 +103,9 @@ void addSymbol(SketchScene& scene, const SketchMark& mark) {
                           .number = mark.number,
                           .strength = mark.strength,
                           .item = mark.id});
-    if (kind != "hazard" && isBehindGround(scene, place)) // or it would seem to stand on that ground
+    if (const double opacity = scene.opacityAt(place); opacity < 1 && kind != "hazard")
         for (SketchPrimitive& shape : shapes)
-            shape.opacity = 0.45;
+            shape.opacity = opacity;
     scene.addPrimitives(std::move(shapes), key);
 }
 

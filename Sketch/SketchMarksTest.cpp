@@ -109,18 +109,30 @@ TEST(SketchMarks, haveReadableNames) {
         }
 }
 
+// With their names and figures, which would else seem to belong to that ground.
 TEST(SketchMarks, arePaleBehindHigherGround) {
-    const auto opacityFrom = [](const char* azimuth) {
+    const auto isPaleFrom = [](const char* azimuth, std::string_view item) {
         SketchScene scene = sceneWithItems(R"(
             {"type": "depth", "depth": 30, "point": [1, 1]},
             {"type": "area", "depth": 5, "points": [[0, 0], [100, 0], [100, 50], [0, 50]]},
-            {"id": "s", "type": "symbol", "kind": "buoy", "depth": 30, "point": [50, 60]})",
+            {"id": "buoy", "type": "symbol", "kind": "buoy", "depth": 30, "point": [50, 60]},
+            {"id": "name", "type": "label", "anchor": "buoy", "text": "Buoy", "point": [0, 0]},
+            {"id": "figure", "type": "depth", "depth": 30, "point": [60, 60]},
+            {"id": "net", "type": "symbol", "kind": "hazard", "depth": 30, "point": [70, 60]},
+            {"id": "warning", "type": "label", "anchor": "net", "text": "Net", "point": [0, 0]},
+            {"type": "area", "depth": 27, "points": [[0, 92], [100, 92], [100, 97], [0, 97]]},
+            {"id": "cave", "type": "symbol", "kind": "cave", "depth": 30, "point": [50, 98]})",
                                            std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}");
         scene.renderPointItems();
-        return shapesOf(scene, "s").back().opacity;
+        return shapesOf(scene, item).back().opacity < 1;
     };
-    EXPECT_LT(opacityFrom("0"), 0.5); // from the south, over the reef
-    EXPECT_EQ(opacityFrom("180"), 1);
+    for (const char* item : {"buoy", "name", "figure"}) {
+        EXPECT_TRUE(isPaleFrom("0", item)) << item; // from the south, over the reef
+        EXPECT_FALSE(isPaleFrom("180", item)) << item;
+    }
+    for (const char* item : {"net", "warning"})
+        EXPECT_FALSE(isPaleFrom("0", item)) << "hazards stay strong";
+    EXPECT_FALSE(isPaleFrom("0", "cave")) << "the step before it hides its foot alone";
 }
 
 TEST(SketchMarks, showHazardsAboveAll) {

@@ -131,6 +131,7 @@ struct SketchLabel {
     std::string text;
     double size;
     std::string item = {};
+    double opacity = 1;
     bool isBold = false;
     bool isHazard = false;    // its name takes the place that it needs
     bool isDroppable = false; // where it collides it goes; others move first
@@ -170,6 +171,8 @@ public:
     double groundElevation(PlanPoint point) const { return -groundDepth(point); }
     double surfaceElevation(PlanPoint point) const;     // the same with the tops of objects
     double markElevation(const SketchMark& mark) const; // its own, else where it stands or floats
+    // Of what belongs to a place: pale when higher ground lies before it, or it would seem to be on that.
+    double opacityAt(const ScenePoint& place) const;
     int32_t levelIndex(double elevation) const; // the depth band: the last level at or below the elevation
     // Of an area without a depth; SketchPlanLayers.cpp.
     int32_t natureSublayer(const SketchArea& area) const;

@@ -220,6 +220,43 @@ TEST(ExchangeFormats, readSubsurfaceXMLAsItsProgramWritesIt) {
         << written;
 }
 
+// 98.4 ft are no 98.4 m.
+TEST(ExchangeFormats, readImperialUnits) {
+    const BaseAutoreleasePool pool;
+    const NN<BaseDictionary> dive = parsed(imported(
+        importSubsurfaceXML,
+        "<divelog><dives><dive date='2024-05-01'>"
+        "<cylinder size='13.0 cuft' workpressure='3000 psi' start='2900,75 psi' end='0 psi'/>"
+        "<divecomputer><depth max='98.4 ft' mean='10 ft'/><temperature water='50.0 F' air='14 °F'/>"
+        "<sample time='1:00 min' depth='98.4 ft' temp='50 F'/></divecomputer></dive></dives></divelog>"));
+    const PN<BaseDictionary> cylinder = BaseDictionary::dictionariesForKey(dive, "cylinders").front(),
+                             sample = BaseDictionary::dictionariesForKey(dive, "samples").front();
+    const struct {
+        PN<BaseDictionary> part;
+        KeyRef key;
+        double value;
+    } cases[] = {
+        {dive, "max_depth", 29.99},
+        {dive, "average_depth", 3.05},
+        {dive, "water_temperature", 10},
+        {dive, "air_temperature", -10},
+        {sample, "depth", 29.99},
+        {sample, "temperature", 10},
+        {cylinder, "begin_pressure", 200},
+        {cylinder, "end_pressure", 0},
+        {cylinder, "working_pressure", 206.84},
+    };
+    for (const auto& [part, key, value] : cases)
+        EXPECT_NEAR(BaseDictionary::numberForKey(part, key), value, 0.005);
+    EXPECT_FALSE(BaseDictionary::objectForKey(cylinder, "volume")); // cubic feet tell the gas in it
+
+    for (const auto& [typed, metres] :
+         {std::pair("20 ft", "6.096"), {"20-30 Feet", "6.096"}, {"20 m (66 ft)", "20"}})
+        EXPECT_EQ(importedUDDF("<informationafterdive><visibility>" + std::string(typed) +
+                               "</visibility></informationafterdive>"),
+                  R"({"start":1714558830,"utc_offset":0,"visibility":)" + std::string(metres) + "}");
+}
+
 TEST(ExchangeFormats, readTextsInAnyEncoding) {
     const BaseAutoreleasePool pool;
     constexpr struct {
@@ -268,10 +305,10 @@ TEST(ExchangeFormats, writeALineForEachDiveIntoCSV) {
                  {R"({"start":1714599000,"utc_offset":7200,"number":12,"site":"The \"Wall\"","max_depth":30,)"
                   R"("duration":2700,"entry":{"latitude":-8.5,"longitude":115.25},"notes":"a,\nb",)"
                   R"("cylinders":[{"oxygen":0.21},{"oxygen":0.5}],"buddies":["Zoë","Tom"],"mode":"CCR"})",
-                  R"({"start":1714599000,"utc_offset":-16200,"max_depth":"deep"})"}),
+                  R"({"start":1714599000,"utc_offset":-16200,"max_depth":"deep","site":"a\rb"})"}),
         header + "12,2024-05-01,23:30,+02:00,\"The \"\"Wall\"\"\",,,-8.50000,115.25000,30.0,,45,,CCR,"
                  "Air EAN50,Zoë; Tom,,\"a,\nb\"\n"
-                 ",2024-05-01,17:00,-04:30,,,,,,,,,,,,,,\n");
+                 ",2024-05-01,17:00,-04:30,\"a\rb\",,,,,,,,,,,,,\n");
 }
 
 TEST(ExchangeFormats, nameGasesAndReadNumbers) {

@@ -52,7 +52,7 @@ NN<BaseString> formatISODateTimeWithOffset(double start, double utcOffset) {
 NN<BaseString> csvQuote(const PN<BaseString>& text) {
     if (!text)
         return BaseString::emptyString();
-    if (text->text().find_first_of(",\"\n") == std::string_view::npos)
+    if (text->text().find_first_of(",\"\r\n") == std::string_view::npos)
         return text.nonNull();
     return BaseString::stringWithFormat("\"%S\"", text->stringByReplacingOccurrencesOfString("\"", "\"\""));
 }

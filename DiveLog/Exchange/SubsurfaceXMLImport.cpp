@@ -4,7 +4,7 @@
 #include <map>
 #include <string>
 
-// Values carry metric units, of which only the numbers are read.
+// Values carry their units: metric ones from the program itself, imperial ones from some others.
 
 namespace {
 using Elements = BaseTypedArray<XML_MiniNode>;
@@ -21,6 +21,10 @@ PN<BaseString> nonEmpty(const PN<BaseString>& text) {
 
 std::string textOf(const PN<BaseString>& text) {
     return std::string(TextView(text));
+}
+
+double attributeQuantity(const PN<XML_MiniNode>& element, KeyRef name) {
+    return leadingQuantity(attributeText(element, name));
 }
 
 Sites readSites(const PN<XML_MiniNode>& root) {
@@ -76,10 +80,10 @@ PN<BaseArray> readCylinders(const NN<XML_MiniNode>& dive) {
             {{"oxygen", std::isnan(oxygen) ? 0.21 : oxygen / 100},
              {"helium", std::isnan(helium) ? 0 : helium / 100},
              {"name", nonEmpty(attributeText(element, "description"))}});
-        cylinder->setDoubleForKey(attributeDouble(element, "size"), "volume");
-        cylinder->setDoubleForKey(attributeDouble(element, "workpressure"), "working_pressure");
-        cylinder->setDoubleForKey(attributeDouble(element, "start"), "begin_pressure");
-        cylinder->setDoubleForKey(attributeDouble(element, "end"), "end_pressure");
+        cylinder->setDoubleForKey(attributeQuantity(element, "size"), "volume");
+        cylinder->setDoubleForKey(attributeQuantity(element, "workpressure"), "working_pressure");
+        cylinder->setDoubleForKey(attributeQuantity(element, "start"), "begin_pressure");
+        cylinder->setDoubleForKey(attributeQuantity(element, "end"), "end_pressure");
         cylinders->addObject(cylinder);
     }
     return cylinders;
@@ -106,7 +110,7 @@ Owned<BaseArray> readSamples(const PN<XML_MiniNode>& computer) {
             return;
         const double time = parseClockDuration(attributeText(element, "time"));
         const PN<BaseDictionary> sample =
-            importedSample(time, attributeDouble(element, "depth"), attributeDouble(element, "temp"));
+            importedSample(time, attributeQuantity(element, "depth"), attributeQuantity(element, "temp"));
         if (!sample)
             return;
         for (; nextChange != changes.end() && nextChange->time <= time; ++nextChange)
@@ -121,10 +125,10 @@ void readComputer(const PN<XML_MiniNode>& computer, const NN<BaseDictionary>& di
         dive->setObjectForKey(BaseDictionary::dictionaryWithKeysAndValues({{"model", model}}), "computer");
     const PN<XML_MiniNode> depth = XML_MiniNode::childNamed(computer, "depth"_S);
     const PN<XML_MiniNode> temperature = XML_MiniNode::childNamed(computer, "temperature"_S);
-    dive->setDoubleForKey(attributeDouble(depth, "max"), "max_depth");
-    dive->setDoubleForKey(attributeDouble(depth, "mean"), "average_depth");
-    dive->setDoubleForKey(attributeDouble(temperature, "water"), "water_temperature");
-    dive->setDoubleForKey(attributeDouble(temperature, "air"), "air_temperature");
+    dive->setDoubleForKey(attributeQuantity(depth, "max"), "max_depth");
+    dive->setDoubleForKey(attributeQuantity(depth, "mean"), "average_depth");
+    dive->setDoubleForKey(attributeQuantity(temperature, "water"), "water_temperature");
+    dive->setDoubleForKey(attributeQuantity(temperature, "air"), "air_temperature");
     if (const Owned<BaseArray> samples = readSamples(computer); BaseArray::count(samples))
         dive->setObjectForKey(samples, "samples");
 }

@@ -246,7 +246,8 @@ PN<BaseDictionary> UDDFReader::readDive(const NN<XML_MiniNode>& element) const {
     dive->setDoubleForKey(childElementDouble(after, "averagedepth"_S), "average_depth");
     dive->setDoubleForKey(childElementDouble(after, "diveduration"_S), "duration");
     dive->setDoubleForKey(childElementCelsius(after, "lowesttemperature"_S), "water_temperature");
-    dive->setDoubleForKey(childElementDouble(after, "visibility"_S), "visibility");
+    // Typed by the diver: "20 ft".
+    dive->setDoubleForKey(leadingQuantity(childElementText(after, "visibility"_S)), "visibility");
     dive->setObjectForKey(readNotes(XML_MiniNode::childNamed(after, "notes"_S)), "notes");
     const double rating = childElementDouble(XML_MiniNode::childNamed(after, "rating"_S), "ratingvalue"_S);
     dive->setDoubleForKey(std::round(rating * 0.5), "rating");

@@ -156,6 +156,25 @@ double leadingNumber(const PN<BaseString>& text) {
     return !whole.empty() && std::isfinite(number) ? number : NAN;
 }
 
+double leadingQuantity(const PN<BaseString>& text) {
+    constexpr struct {
+        std::string_view name;
+        double zero, factor;
+    } imperialUnits[] = {
+        {"ft", 0, 0.3048}, {"feet", 0, 0.3048}, {"cuft", 0, NAN}, {"psi", 0, 0.06894757}, {"f", 32, 5 / 9.0}};
+    std::string unit; // the first word
+    for (const char character : TextView(text))
+        if (ASCII::isLetter(character))
+            unit += static_cast<char>(std::tolower(character));
+        else if (!unit.empty())
+            break;
+    const double number = leadingNumber(text);
+    for (const auto& [name, zero, factor] : imperialUnits)
+        if (unit == name)
+            return (number - zero) * factor;
+    return number;
+}
+
 size_t readWholeNumbers(std::string_view& text, std::string_view separators, std::span<double> numbers) {
     constexpr double largest = 1e9;
     for (size_t i = 0; i < numbers.size(); ++i) {

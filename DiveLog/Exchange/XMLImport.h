@@ -26,6 +26,9 @@ PN<BaseString> attributeText(const PN<XML_MiniNode>& element, KeyRef name);
 double attributeDouble(const PN<XML_MiniNode>& element, KeyRef name);
 // The number at the start of a text such as "12.5 m" or "12,5 m".
 double leadingNumber(const PN<BaseString>& text);
+// The same in metres, bar or °C when the text has it in feet, psi or °F. NaN for cubic feet: they don't tell
+// how large a cylinder is, but how much gas it holds.
+double leadingQuantity(const PN<BaseString>& text);
 
 // Reads whole numbers of any length, between which the separators stand, and answers how many there are. The
 // text then begins behind the last.

@@ -209,6 +209,20 @@ TEST(DivePlanGeneratorTest, nitrox50BelongsToItsStopInAnyUnits) {
     }
 }
 
+TEST(DivePlanGeneratorTest, aStoredPlanIsTheSameDive) {
+    BaseAutoreleasePool pool;
+    const auto parameters =
+        computationParameters(PlanSettings{.low = 0.3, .high = 0.85, .units = UnitsMode::Imperial});
+    const auto stopsFor = [&](const NN<DiveParameters>& dive) {
+        const auto plans = makeObject<DivePlanGenerator>(parameters, dive)->getPlans();
+        return stopsOf(*ComputedDives::objectAtIndex(plans, 0));
+    };
+    const auto dive = diveParameters({{{130 * foot, 30}, {70 * foot, 20}}});
+    const auto stored = makeObject<DiveParameters>();
+    stored->decodeFromDictionary(parsed(json(dive->encodeToDictionary())));
+    EXPECT_EQ(stopsFor(dive), stopsFor(stored));
+}
+
 TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

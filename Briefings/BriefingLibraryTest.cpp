@@ -335,6 +335,14 @@ TEST_F(BriefingLibraryTest, judgesWhatOthersSend) {
     device.save("e");
     EXPECT_GT(device.modified("e"), later);
 
+    // Of two deletions the later one counts: another device may have changed the site in between.
+    EXPECT_TRUE(library.resetSync());
+    apply(record("site", "f", "f", "1000"));
+    EXPECT_TRUE(library.deleteSite("f"_S));
+    apply("", R"({"kind": "site", "id": "f", "deleted": 2000})");
+    EXPECT_EQ(idsIn(library.pendingChanges(9), "deleted"), "f ");
+    EXPECT_EQ(idsIn(apply(record("site", "f", "f", "3000")).answer, "changed"), "");
+
     // In milliseconds: a site that is saved later than that would be refused everywhere else.
     apply("", R"({"kind": "site", "id": "d", "deleted": 1.8e12})");
     device.save("d");

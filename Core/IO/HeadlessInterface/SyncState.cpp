@@ -51,7 +51,8 @@ void SyncState::forgetDeletion(const NN<BaseString>& key) const {
 void SyncState::notePushedDeletion(const NN<BaseString>& key, double time) const {
     const double known = BaseDictionary::doubleForKey(deletedPushed(), key);
     pushed()->removeObjectForKey(key);
-    deleted()->removeObjectForKey(key);
+    if (!(BaseDictionary::doubleForKey(deleted(), key) > time))
+        deleted()->removeObjectForKey(key);
     deletedPushed()->setObjectForKey(std::fmax(time, known), key);
 }
 

@@ -33,6 +33,7 @@ public:
     bool isPushed(const NN<BaseString>& key, double modified) const;
     double deletionTime(const NN<BaseString>& key) const; // that anybody knows of; NaN for none
     void forgetDeletion(const NN<BaseString>& key) const;
+    // A later deletion that was made here is still to be sent.
     void notePushedDeletion(const NN<BaseString>& key, double time) const;
 
 private:

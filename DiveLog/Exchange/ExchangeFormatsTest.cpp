@@ -220,6 +220,28 @@ TEST(ExchangeFormats, readSubsurfaceXMLAsItsProgramWritesIt) {
         << written;
 }
 
+// Without the loop the diluent would count as the diver's gas, and the log would tell too little oxygen.
+TEST(ExchangeFormats, knowRebreathersInUDDF) {
+    const BaseAutoreleasePool pool;
+    const auto waypoint = [](int time, const std::string& rest) {
+        return "<waypoint><depth>9</depth><divetime>" + std::to_string(time) + "</divetime>" + rest +
+               "</waypoint>";
+    };
+    const std::string dive =
+        importedUDDF("<samples>" + waypoint(0, "<divemode type='opencircuit'/>") +
+                     waypoint(10, "<divemode type='closedcircuit'/><calculatedpo2>1.2</calculatedpo2>") +
+                     waypoint(20, "<setpo2 setby='user'>130000</setpo2>") +
+                     waypoint(30, "<divemode type='opencircuit'/>") + "</samples>");
+    EXPECT_EQ(dive,
+              R"({"bailout":true,"duration":30,"max_depth":9,"mode":"CLOSED_CIRCUIT_REBREATHER","samples":[)"
+              R"({"depth":9,"open_circuit":true,"t":0},{"depth":9,"setpoint":1.2,"t":10},)"
+              R"({"depth":9,"setpoint":1.3,"t":20},{"depth":9,"open_circuit":true,"t":30}],)"
+              R"("start":1714558830,"utc_offset":0})");
+    EXPECT_EQ(imported(importUDDF, exported(exportUDDF, {dive.c_str()})), dive);
+    EXPECT_EQ(importedUDDF("<samples>" + waypoint(0, "<divemode type='opencircuit'/>") + "</samples>"),
+              importedUDDF("<samples>" + waypoint(0, "") + "</samples>"));
+}
+
 // 98.4 ft are no 98.4 m.
 TEST(ExchangeFormats, readImperialUnits) {
     const BaseAutoreleasePool pool;

@@ -1,6 +1,7 @@
 #include "Core/Utility/BaseDate.h"
 #include "DiveLog/Exchange/ExchangeFormats.h"
 #include "DiveLog/Exchange/ExportText.h"
+#include "Model/LogNames.h"
 
 #include <map>
 #include <string>
@@ -10,6 +11,7 @@
 
 namespace {
 constexpr double freezingPoint = 273.15; // K
+constexpr double pascalPerBar = 100000;
 
 class UDDFDocument {
 public:
@@ -23,7 +25,7 @@ private:
     size_t idOfBuddy(const NN<BaseString>& name);
     void appendInformationBeforeDive(FormatBuffer& xml, const NN<BaseDictionary>& dive);
     void appendTanks(FormatBuffer& xml, const Dictionaries& cylinders);
-    void appendSamples(FormatBuffer& xml, const Dictionaries& samples, size_t cylinderCount) const;
+    void appendSamples(FormatBuffer& xml, const NN<BaseDictionary>& dive, size_t cylinderCount) const;
 
     uint32_t diveCount_ = 0;
     std::map<std::string, size_t, std::less<>> buddyIds_; // by name
@@ -80,7 +82,7 @@ void UDDFDocument::appendInformationBeforeDive(FormatBuffer& xml, const NN<BaseD
 }
 
 void UDDFDocument::appendTanks(FormatBuffer& xml, const Dictionaries& cylinders) {
-    constexpr double litresPerCubicMetre = 1000, pascalPerBar = 100000;
+    constexpr double litresPerCubicMetre = 1000;
     for (size_t i = 0; i < cylinders.size(); ++i) {
         const auto valueOf = [&](KeyRef key) { return BaseDictionary::numberForKey(cylinders[i], key); };
         const auto valueOr = [&](KeyRef key, double value) {
@@ -103,18 +105,29 @@ void UDDFDocument::appendTanks(FormatBuffer& xml, const Dictionaries& cylinders)
     }
 }
 
-void UDDFDocument::appendSamples(FormatBuffer& xml, const Dictionaries& samples, size_t cylinderCount) const {
+void UDDFDocument::appendSamples(FormatBuffer& xml, const NN<BaseDictionary>& dive,
+                                 size_t cylinderCount) const {
+    const Dictionaries samples = BaseDictionary::dictionariesForKey(dive, "samples");
     if (samples.empty())
         return;
+    const bool isOnRebreather = valueWithLogName(BaseDictionary::stringForKey(dive, "mode"),
+                                                 DiveMode::OpenCircuit) == DiveMode::ClosedCircuitRebreather;
     xml.appendString("<samples>");
     for (const Owned<BaseDictionary>& sample : samples) {
         const BaseAutoreleasePool pool;
         xml.appendString("<waypoint>");
         appendNumber(xml, "depth", BaseDictionary::numberForKey(sample, "depth"), 2);
         appendNumber(xml, "divetime", BaseDictionary::numberForKey(sample, "t"), 1);
+        const bool isOnLoop = isOnRebreather && !BaseDictionary::boolForKey(sample, "open_circuit");
+        if (const double setPoint = BaseDictionary::numberForKey(sample, "setpoint");
+            isOnLoop && !std::isnan(setPoint))
+            xml.appendFormat("<setpo2 setby=\"computer\">%S</setpo2>",
+                             formatTrimmedDecimal(setPoint * pascalPerBar, 0));
         if (const auto cylinder = cylinderOfSample(sample, cylinderCount))
             xml.appendFormat("<switchmix ref=\"mix-%u-%d\"/>", diveCount_, *cylinder);
         appendTemperature(xml, "temperature", sample, "temperature");
+        if (isOnRebreather)
+            xml.appendFormat("<divemode type=\"%s\"/>", isOnLoop ? "closedcircuit" : "opencircuit");
         xml.appendString("</waypoint>");
     }
     xml.appendString("</samples>");
@@ -141,7 +154,7 @@ void UDDFDocument::addDive(const NN<BaseDictionary>& dive) {
     xml.appendFormat("<dive id=\"dive-%u\">", diveCount_);
     appendInformationBeforeDive(xml, dive);
     appendTanks(xml, cylinders);
-    appendSamples(xml, BaseDictionary::dictionariesForKey(dive, "samples"), cylinders.size());
+    appendSamples(xml, dive, cylinders.size());
     appendInformationAfterDive(xml, dive);
     xml.appendString("</dive>\n");
     dives_.emplace_back(xml.makeString());

@@ -2,6 +2,7 @@
 #include "Core/Utility/PhysicalUnits.h"
 #include "DiveLog/Exchange/ExchangeFormats.h"
 #include "DiveLog/Exchange/XMLImport.h"
+#include "Model/LogNames.h"
 
 #include <map>
 #include <string>
@@ -63,7 +64,8 @@ private:
 
     void followLinks(const PN<XML_MiniNode>& information, const NN<BaseDictionary>& dive) const;
     Cylinders readTanks(const NN<XML_MiniNode>& element) const;
-    Owned<BaseArray> readSamples(const PN<XML_MiniNode>& samples, Cylinders& cylinders) const;
+    Owned<BaseArray> readSamples(const PN<XML_MiniNode>& samples, Cylinders& cylinders,
+                                 const NN<BaseDictionary>& dive) const;
     NN<BaseDictionary> cylinderOfMix(const std::string& id) const;
 
     const double deviceUTCOffset_;
@@ -185,8 +187,25 @@ UDDFReader::Cylinders UDDFReader::readTanks(const NN<XML_MiniNode>& element) con
     return cylinders;
 }
 
-Owned<BaseArray> UDDFReader::readSamples(const PN<XML_MiniNode>& samples, Cylinders& cylinders) const {
+// The oxygen in a rebreather's loop, in bar. By the format it is in Pa, but devices write bar.
+double loopPPO2(const NN<XML_MiniNode>& waypoint) {
+    constexpr double pascalPerBar = 100000, greatest = 10; // bar
+    double ppo2 = childElementDouble(waypoint, "calculatedpo2"_S);
+    if (std::isnan(ppo2))
+        ppo2 = childElementDouble(waypoint, "setpo2"_S);
+    return ppo2 > greatest ? ppo2 / pascalPerBar : ppo2;
+}
+
+// Also tells the dive whether it was on a rebreather: on open circuit the diluent would give the diver far
+// less oxygen, and the log would tell him too low a CNS.
+Owned<BaseArray> UDDFReader::readSamples(const PN<XML_MiniNode>& samples, Cylinders& cylinders,
+                                         const NN<BaseDictionary>& dive) const {
     Owned<BaseArray> result = makeObject<BaseArray>();
+    bool isOnLoop = false, wasOnLoop = false;
+    const auto markOpenCircuit = [&](const NN<BaseDictionary>& sample) {
+        sample->setObjectForKey(true, "open_circuit");
+        dive->setObjectForKey(true, "bailout");
+    };
     Owned<BaseNumber> nextGas; // of a waypoint that is no sample
     consumeChildElements(samples, [&](const NN<XML_MiniNode>& waypoint) {
         if (waypoint->name()->text() != "waypoint")
@@ -204,6 +223,19 @@ Owned<BaseArray> UDDFReader::readSamples(const PN<XML_MiniNode>& samples, Cylind
                                                          childElementCelsius(waypoint, "temperature"_S));
         if (!sample)
             return;
+        if (const std::string mode = attribute(XML_MiniNode::childNamed(waypoint, "divemode"_S), "type");
+            !mode.empty())
+            isOnLoop = mode == "closedcircuit";
+        if (isOnLoop) {
+            sample->setDoubleForKey(loopPPO2(waypoint), "setpoint");
+            if (!std::exchange(wasOnLoop, true)) {
+                dive->setObjectForKey(logNameOf(DiveMode::ClosedCircuitRebreather), "mode");
+                for (const Owned<BaseDictionary>& earlier : BaseArray::dictionaries(result))
+                    markOpenCircuit(earlier);
+            }
+        } else if (wasOnLoop) {
+            markOpenCircuit(sample.nonNull());
+        }
         sample->setObjectForKey(nextGas, "gas");
         nextGas = nullptr;
         result->addObject(sample);
@@ -235,7 +267,8 @@ PN<BaseDictionary> UDDFReader::readDive(const NN<XML_MiniNode>& element) const {
     followLinks(before, dive);
 
     Cylinders cylinders = readTanks(element);
-    const Owned<BaseArray> samples = readSamples(XML_MiniNode::childNamed(element, "samples"_S), cylinders);
+    const Owned<BaseArray> samples =
+        readSamples(XML_MiniNode::childNamed(element, "samples"_S), cylinders, dive);
     if (BaseArray::count(cylinders.list))
         dive->setObjectForKey(cylinders.list, "cylinders");
     if (BaseArray::count(samples))

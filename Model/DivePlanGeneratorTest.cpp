@@ -223,6 +223,22 @@ TEST(DivePlanGeneratorTest, aStoredPlanIsTheSameDive) {
     EXPECT_EQ(stopsFor(dive), stopsFor(stored));
 }
 
+// The descent to 40 m takes 2 min.
+TEST(DivePlanGeneratorTest, aLevelThatIsOnlyTouchedCounts) {
+    BaseAutoreleasePool pool;
+    const auto rockBottomFor = [](double minutes) {
+        const auto dive = diveParameters({.levels = {{40, minutes}, {20, 10}}, .cylinders = {{"Air", 12}}});
+        const auto generator = makeObject<DivePlanGenerator>(computationParameters(0.3, 0.85), dive);
+        EXPECT_THAT(json(generator->getResultDictionary()), HasSubstr(R"("title":"12 min @ 40 m")"));
+        const PN<BaseDictionary> planning =
+            ComputedDives::objectAtIndex(generator->getPlans(), 0)->getGasPlanning();
+        const PN<BaseArray> volumes = BaseDictionary::arrayForKey(planning, "rock_bottom");
+        return BaseDictionary::doubleForKey(asBaseDictionary(BaseArray::objectAtIndex(volumes, 0)), "volume",
+                                            0);
+    };
+    EXPECT_NEAR(rockBottomFor(2), rockBottomFor(2.001), 0.1);
+}
+
 TEST(DivePlanGeneratorTest, findsTheLongestBottomTime) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

@@ -273,9 +273,11 @@ void accumulateRockBottom(const ComputedDive& dive, const GasPlanningSettings& s
         needs[std::string(gasName(*phase.getGasBlend()))] += litres;
     };
     const Phase& level = **(ascent - 1);
-    if (level.getDuration() > 0)
-        add(level, level.getGasVolumeAtRate(stressedRate, settings.waterType) * settings.problemSolvingTime /
-                       level.getDuration());
+    const auto gasAt = [&](const Phase& phase, double depth, double time) {
+        return time * stressedRate *
+               absolutePressureAtmAtDepth(depth, {settings.waterType, phase.getSurfacePressure()});
+    };
+    add(level, gasAt(level, level.getEndDepth(), settings.problemSolvingTime));
     double shallowStopTime = 0;
     for (auto phase = ascent; phase != phases.end(); ++phase) {
         add(**phase, (*phase)->getGasVolumeAtRate(stressedRate, settings.waterType));
@@ -284,12 +286,8 @@ void accumulateRockBottom(const ComputedDive& dive, const GasPlanningSettings& s
     }
     constexpr double minimumStopTime = 180;
     constexpr double minimumStopDepth = 5;
-    if (shallowStopTime < minimumStopTime) {
-        const Phase& last = *phases.back();
-        add(last, (minimumStopTime - shallowStopTime) * stressedRate *
-                      absolutePressureAtmAtDepth(minimumStopDepth,
-                                                 {settings.waterType, last.getSurfacePressure()}));
-    }
+    if (shallowStopTime < minimumStopTime)
+        add(*phases.back(), gasAt(*phases.back(), minimumStopDepth, minimumStopTime - shallowStopTime));
     for (const auto& [gas, litres] : needs)
         rockBottom[gas] = std::max(rockBottom[gas], litres);
 }

@@ -176,11 +176,11 @@ double inWholeFeet(double metres) {
 
 void SaturationComputer::runInstruction(double depth, double duration, const PN<GasBlend>& gas,
                                         uint32_t index) {
+    const bool isFirstDescent = depth > currentDepth_ && !BaseArray::count(computedDive_->getPhases());
     // A diver on the loop breathes the diluent, whatever the instruction names.
     imposedGas_ = breathingMode_ == BreathingMode::ClosedCircuit ? diluent() : gas;
     if (depth > currentDepth_) {
         firstStopDepth_ = 0;
-        const bool isFirstDescent = !BaseArray::count(computedDive_->getPhases());
         const double descent = travelTo(depth, parameters_->getMaxPPO2().work, index);
         if (isFirstDescent) {
             duration -= descent;
@@ -198,7 +198,7 @@ void SaturationComputer::runInstruction(double depth, double duration, const PN<
     if (depth > 0)
         currentGas_ = imposedGas_ ? PN<GasBlend>(imposedGas_) : gasToWorkOn();
 
-    if (duration > 0) {
+    if (duration > 0 || isFirstDescent) { // the dive has been there, also when it goes up at once
         if (depth > 0 && setPointPhase_ == SetPointPhase::Decompression) {
             lastStopDepth_ = 0;
             setPointPhase_ = SetPointPhase::Bottom;

@@ -40,9 +40,8 @@ void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor str
 
 // What hides a part of a route lets it shine through, dashed: with a gap one route would look like two. Where
 // the route itself is seen, this lies on it in its colour.
-void addHiddenParts(SketchScene& scene, const SketchLine& route) {
+void addHiddenParts(SketchScene& scene, const SketchLine& route, const ScenePoints& points) {
     const auto [stroke, width] = scene.lineStyle(route);
-    const ScenePoints points = scene.linePoints(route);
     const auto add = [&](const ScenePoints& part, bool isLast) {
         SketchPrimitive line = makePolylinePrimitive(scene.projectPoints(part), stroke, 0.8 * width);
         line.dashOn = 3 * width;
@@ -103,17 +102,20 @@ ScenePoints SketchScene::linePoints(const SketchLine& line) const {
 }
 
 void SketchScene::renderLines() {
-    if (options_.isIso())
-        for (const SketchLine& line : content_.lines)
-            if (line.type == SketchLineType::Route)
-                addHiddenParts(*this, line);
-    firstLine_ = primitives_.size();
-    const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
+    std::vector<ScenePoints> pointsOfLines;
     for (const SketchLine& line : content_.lines) {
+        pointsOfLines.push_back(line.type == SketchLineType::Wall ? ScenePoints() : linePoints(line));
+        if (options_.isIso() && line.type == SketchLineType::Route)
+            addHiddenParts(*this, line, pointsOfLines.back());
+    }
+    firstLine_ = primitives_.size(); // the hidden parts lie under what follows, and don't count twice
+    const bool hasDropLines = options_.isIso() && dictionaryBool(view(), "drop_lines", false);
+    for (size_t number = 0; number < content_.lines.size(); ++number) {
+        const SketchLine& line = content_.lines[number];
+        const ScenePoints& points = pointsOfLines[number];
         if (line.type == SketchLineType::Wall)
             continue;
         const LineStyle style = lineStyle(line);
-        const ScenePoints points = linePoints(line);
         if (line.type == SketchLineType::Route)
             keepNamesOff(projectPoints(points));
         for (size_t i = 1; i < points.size(); ++i) {

@@ -1,7 +1,6 @@
 #include "Core/IO/FileNames.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
-#include "Sketch/ObjectFaces.h"
 #include "Sketch/SketchScene.h"
 
 #include <algorithm>
@@ -67,8 +66,8 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
 }
 
 // The faces of an object above its middle on which a mark can stand.
-void addTops(const SketchObject& object, SketchTheme theme, std::vector<ObjectTop>& tops) {
-    for (const ObjectFace& face : buildObjectFaces(object, theme)) {
+void addTops(const SketchObject& object, const std::vector<ObjectFace>& faces, std::vector<ObjectTop>& tops) {
+    for (const ObjectFace& face : faces) {
         const ScenePoints& points = face.points;
         if (points.size() < 3)
             continue;
@@ -116,11 +115,12 @@ void SketchScene::loadSketch() {
         -content_.bottomDepth - std::max(1.0, (content_.bottomDepth + content_.highestElevation) * 0.08);
 
     indexDepthAreas();
-    for (SketchObject& object : content_.objects)
+    for (SketchObject& object : content_.objects) {
         if (std::isnan(object.depth))
             object.depth = groundDepth(object.point);
-    for (const SketchObject& object : content_.objects)
-        addTops(object, options_.theme, content_.objectTops);
+        content_.objectFaces.push_back(buildObjectFaces(object, options_.theme));
+        addTops(object, content_.objectFaces.back(), content_.objectTops);
+    }
     std::vector<CanvasBox> topBoxes;
     for (const ObjectTop& top : content_.objectTops) {
         const PlanPoint lowest = top.outline.lowest(), highest = top.outline.highest();

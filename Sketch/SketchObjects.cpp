@@ -1,4 +1,3 @@
-#include "Sketch/ObjectFaces.h"
 #include "Sketch/SketchScene.h"
 
 #include <algorithm>
@@ -36,8 +35,9 @@ ScenePoints partOfFace(const ScenePoints& face, const LevelSlice& slice) {
 
 class ObjectPainter {
 public:
-    ObjectPainter(SketchScene& scene, const SketchObject& object)
-        : scene_(scene), object_(object), faces_(buildObjectFaces(object, scene.options().theme)) {
+    ObjectPainter(SketchScene& scene, size_t number)
+        : scene_(scene), object_(scene.content().objects[number]),
+          faces_(scene.content().objectFaces[number]) {
         PlanPoints plan;
         for (const ObjectFace& face : faces_)
             for (const ScenePoint& point : face.points) {
@@ -184,7 +184,7 @@ private:
 
     SketchScene& scene_;
     const SketchObject& object_;
-    const std::vector<ObjectFace> faces_;
+    const std::vector<ObjectFace>& faces_;
     ScenePoints points_; // of all faces
     PlanPoints footprint_;
     double lowest_ = INFINITY;
@@ -199,8 +199,8 @@ private:
 void SketchScene::renderObjects() {
     std::deque<ObjectPainter> painters;
     size_t partCount = 0;
-    for (const SketchObject& object : content_.objects) {
-        if (!painters.emplace_back(*this, object).isVisible()) {
+    for (size_t number = 0; number < content_.objects.size(); ++number) {
+        if (!painters.emplace_back(*this, number).isVisible()) {
             painters.pop_back();
             continue;
         }

@@ -1,5 +1,4 @@
 #include "Core/Utility/BaseArray.h"
-#include "Sketch/ObjectFaces.h"
 #include "Sketch/SketchScene.h"
 #include "Sketch/SketchSymbols.h"
 
@@ -78,8 +77,8 @@ public:
             for (const SketchLine& line : content_.lines)
                 if (line.type == SketchLineType::Wall)
                     renderWall(line);
-            for (const SketchObject& object : content_.objects)
-                renderObject(object);
+            for (size_t number = 0; number < content_.objects.size(); ++number)
+                renderObject(content_.objects[number], content_.objectFaces[number]);
             for (const ProfileRoute& route : routes_)
                 renderRoute(route);
             for (const SketchMark& mark : content_.marks)
@@ -310,9 +309,9 @@ private:
 
     // A box for each run of samples that lie inside: a route may cross a wreck several times. What stands
     // beside the section has a dashed outline.
-    void renderObject(const SketchObject& object) {
+    void renderObject(const SketchObject& object, const std::vector<ObjectFace>& facesInSpace) {
         std::vector<BoundedPolygon> faces; // as seen from above; together they cover what the object covers
-        for (const ObjectFace& face : buildObjectFaces(object, options_.theme)) {
+        for (const ObjectFace& face : facesInSpace) {
             PlanPoints outline;
             for (const ScenePoint& point : face.points)
                 outline.push_back({point.x, point.y});

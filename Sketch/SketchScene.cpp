@@ -81,7 +81,7 @@ SketchPrimitive& SketchScene::addPrimitive(SketchPrimitive primitive, const Draw
     return appendPrimitive(std::move(primitive));
 }
 
-SketchPrimitive& SketchScene::appendPrimitive(SketchPrimitive primitive) {
+SketchPrimitive& SketchScene::appendPrimitive(SketchPrimitive&& primitive) {
     checkShapeCount(primitives_.size() + 1);
     return primitives_.emplace_back(std::move(primitive));
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Utility/SmartEnumBase.h"
+#include "Sketch/ObjectFaces.h"
 #include "Sketch/SeabedGrid.h"
 #include "Sketch/SketchItems.h"
 #include "Sketch/SolidPlaces.h"
@@ -68,6 +69,7 @@ struct SketchContent {
     std::vector<SketchLine> lines;
     std::vector<SketchMark> marks;
     std::vector<SketchObject> objects;
+    std::vector<std::vector<ObjectFace>> objectFaces; // of each object
     std::vector<ObjectTop> objectTops;
 
     // Both are set by buildDepthBands.
@@ -270,7 +272,7 @@ public:
     void addArrowheads();                        // SketchScene.cpp
 
 private:
-    SketchPrimitive& appendPrimitive(SketchPrimitive primitive); // with the keys that it has
+    SketchPrimitive& appendPrimitive(SketchPrimitive&& primitive); // with the keys that it has
     void addArrowhead(size_t index, size_t tip, size_t neighbor);
     NN<BaseDictionary> drawing();
 

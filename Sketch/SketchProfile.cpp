@@ -386,9 +386,12 @@ private:
         const auto distance = distanceNear(mark.point);
         if (!distance)
             return;
+        double elevation = scene_.markElevation(mark);
+        if (mark.kind == "current" && !mark.hasDepth()) // flows over the ground that the section shows
+            elevation =
+                std::max(elevation, scene_.groundElevation(interpolateAlongPolyline(section_, *distance)));
         const double size = 1.5 * options_.textSize;
-        const CanvasBox place =
-            freePlace(x(*distance), y(scene_.markElevation(mark)) - options_.textSize, size);
+        const CanvasBox place = freePlace(x(*distance), y(elevation) - options_.textSize, size);
         const double middleX = place.left + size / 2, middleY = place.top + size / 2;
         namePlaces_.try_emplace(
             mark.id, NamePlace{middleX, middleY, size / 2 + 0.85 * options_.textSize, mark.kind == "hazard"});

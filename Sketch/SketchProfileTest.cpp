@@ -193,3 +193,20 @@ TEST(SketchProfile, limitsTheExaggeration) {
     EXPECT_EQ(Profile("", R"(, "exaggeration": 80)").camera().exaggeration, 50);
     EXPECT_DOUBLE_EQ(Profile("", R"(, "exaggeration": -1)").camera().exaggeration, 0.35 * 100 / 20);
 }
+
+// Beside the section the ground may lie deeper: there a current would seem to flow through rock.
+TEST(SketchProfile, showsCurrentsInTheWater) {
+    const auto heightOf = [](const char* place) {
+        SketchScene scene(parsed(std::string(R"({"bottom": 30, "items": [
+            {"type": "area", "depth": 5, "points": [[0, 0], [100, 0], [100, 55], [0, 55]]},
+            {"type": "symbol", "kind": "current", "id": "c", "rotation": 90, )") +
+                                 place + "}]}"),
+                          parsed(R"({"kind": "profile", "section": [[0, 50], [100, 50]]})"), 1000, 600,
+                          nullptr);
+        scene.render();
+        const auto arrow = std::ranges::find(scene.primitives(), "c", &SketchPrimitive::item);
+        return arrow->paths[0][1];
+    };
+    EXPECT_NEAR(heightOf(R"("point": [50, 60])"), heightOf(R"("point": [50, 50])"), 1e-9);
+    EXPECT_GT(heightOf(R"("point": [50, 60], "depth": 20)"), heightOf(R"("point": [50, 50])") + 50);
+}

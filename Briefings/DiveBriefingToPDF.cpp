@@ -38,6 +38,7 @@ void breakLongRows(const PN<BaseDictionary>& table, KeyRef rowsKey) {
         const PN<BaseArray> rows = BaseDictionary::arrayForKey(section, rowsKey);
         const auto broken = makeObject<BaseArray>();
         for (const auto& row : BaseArray::items(rows)) {
+            const BaseAutoreleasePool pool;
             std::vector<std::vector<std::string>> columns;
             size_t count = 1;
             for (const auto& cell : BaseArray::strings(asBaseArray(row))) {
@@ -62,6 +63,7 @@ void keepNumbersWhole(const PN<BaseArray>& rows) {
         return BaseString::stringWithText(BriefingTexts::withWholeNumbers(text->text()));
     };
     for (const auto& row : BaseArray::items(rows)) {
+        const BaseAutoreleasePool pool;
         const PN<BaseArray> cells = asBaseArray(row);
         for (uint32_t i = 0; i < BaseArray::count(cells); ++i) {
             const PN<BaseObject> cell = BaseArray::objectAtIndex(cells, i);

@@ -72,6 +72,7 @@ public:
         const auto samples = BaseDictionary::dictionariesForKey(record_, "samples");
         samples_.reserve(samples.size());
         for (const Owned<BaseDictionary>& sample : samples) {
+            const BaseAutoreleasePool pool;
             samples_.push_back(convertSample(sample));
             summarise(samples_.back());
         }

@@ -200,6 +200,7 @@ bool BaseDocumentStylesPool::rename(const NN<BaseString>& oldName, const NN<Base
 
 bool BaseDocumentStylesPool::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     for (const auto& [key, value] : BaseDictionary::entries(dictionary)) {
+        const BaseAutoreleasePool pool;
         const NN<BaseString> name = asBaseString(key).nonNull();
         const PN<BaseDictionary> values = asBaseDictionary(value);
         if (!values) {

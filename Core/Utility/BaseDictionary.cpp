@@ -95,26 +95,28 @@ PN<BaseObject> BaseDictionary::objectForKey(const PN<BaseDictionary>& dictionary
     return PN<BaseObject>(slot ? slot->value : nullptr);
 }
 
+// What these read is released at once, and burdens no autorelease pool: a dive has thousands of numbers.
+
 bool BaseDictionary::boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return boolValue(objectForKey(dictionary, key));
+    return boolValue(Owned<BaseObject>(objectForKey(dictionary, key)));
 }
 
 int32_t BaseDictionary::intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue) {
-    return intValue(objectForKey(dictionary, key), defaultValue);
+    return intValue(Owned<BaseObject>(objectForKey(dictionary, key)), defaultValue);
 }
 
 int64_t BaseDictionary::int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue) {
-    return int64Value(objectForKey(dictionary, key), defaultValue);
+    return int64Value(Owned<BaseObject>(objectForKey(dictionary, key)), defaultValue);
 }
 
 double BaseDictionary::numberForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue,
                                     NumberTexts texts) {
-    return numberValue(objectForKey(dictionary, key), defaultValue, texts);
+    return numberValue(Owned<BaseObject>(objectForKey(dictionary, key)), defaultValue, texts);
 }
 
 double BaseDictionary::doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue,
                                     uint8_t expectedDimension) {
-    return doubleValue(objectForKey(dictionary, key), defaultValue, expectedDimension);
+    return doubleValue(Owned<BaseObject>(objectForKey(dictionary, key)), defaultValue, expectedDimension);
 }
 
 PN<BaseString> BaseDictionary::stringForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {

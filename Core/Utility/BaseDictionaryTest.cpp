@@ -3,6 +3,7 @@
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseNull.h"
+#include "Core/Utility/TestSupport.h"
 #include "Core/Utility/TextFormat.h"
 
 #include <gtest/gtest.h>
@@ -184,4 +185,16 @@ TEST(BaseDictionary, aMissingDictionaryAnswersTheDefaults) {
     EXPECT_EQ(BaseArray::count(BaseDictionary::allKeys(none)), 0u);
     for (const auto& [key, value] : BaseDictionary::entries(none))
         ADD_FAILURE() << key.get() << value.get();
+}
+
+// A dive has thousands of numbers, and each reading would else wait in the pool.
+TEST(BaseDictionary, readingNumbersFillsNoPool) {
+    const BaseAutoreleasePool pool;
+    const LogCapture log;
+    const auto sample = BaseDictionary::dictionaryWithKeysAndValues({{"depth", 12.5}});
+    double sum = 0;
+    for (int i = 0; i < 1000; ++i)
+        sum += BaseDictionary::numberForKey(sample, "depth") + BaseDictionary::doubleForKey(sample, "depth");
+    EXPECT_EQ(sum, 25000);
+    EXPECT_EQ(log.text(), "");
 }

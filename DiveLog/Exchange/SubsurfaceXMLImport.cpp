@@ -32,6 +32,7 @@ Sites readSites(const PN<XML_MiniNode>& root) {
     const PN<Elements> elements =
         XML_MiniNode::childrenNamed(XML_MiniNode::childNamed(root, "divesites"_S), "site"_S);
     for (const auto& site : Elements::items(elements)) {
+        const BaseAutoreleasePool pool;
         const PN<BaseString> gps = attributeText(site, "gps");
         const std::string_view position = TextView(gps);
         const size_t separator = position.find_first_of(" \t\n", position.find_first_not_of(" \t\n"));

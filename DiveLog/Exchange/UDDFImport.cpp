@@ -99,8 +99,10 @@ UDDFReader::UDDFReader(const PN<XML_MiniNode>& root, double deviceUTCOffset)
     const auto forEach = [&](const NN<BaseString>& parent, const NN<BaseString>& name, auto read) {
         const PN<Elements> elements =
             XML_MiniNode::childrenNamed(XML_MiniNode::childNamed(root, parent), name);
-        for (const auto& element : Elements::items(elements))
+        for (const auto& element : Elements::items(elements)) {
+            const BaseAutoreleasePool pool;
             read(attribute(element, "id"), element);
+        }
     };
     forEach("divesite"_S, "site"_S, [&](const std::string& id, const NN<XML_MiniNode>& site) {
         const PN<XML_MiniNode> geography = XML_MiniNode::childNamed(site, "geography"_S);

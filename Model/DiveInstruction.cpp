@@ -1,9 +1,8 @@
 #include "Model/DiveInstruction.h"
 
 #include "Core/Utility/DebugManager.h"
+#include "Model/DivePhysics.h"
 #include "Model/UnreadableValues.h"
-
-#include <cmath>
 
 DiveInstruction::DiveInstruction(double depth, const PN<GasBlend>& gas)
     : DiveInstruction(depth == 0 ? InstructionType::Surface : InstructionType::GasSwitch, depth, 0, gas) {}
@@ -29,9 +28,7 @@ bool DiveInstruction::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     type_ = readEnumValue(dictionary, "Instruction_type", InstructionType::Level);
     if (type_ == InstructionType::Level)
         UnreadableValues::addItemWithout(dictionary, "Depth");
-    // In whole nanometres: a stored text drops the last bit of 70 * 0.3048, which may decide over a stop.
-    constexpr double nanometres = 1e9; // in a metre
-    depth_ = std::round(distanceFromDictionary(dictionary, "Depth", 0) * nanometres) / nanometres;
+    depth_ = inWholeNanometres(distanceFromDictionary(dictionary, "Depth", 0));
     duration_ = timeFromDictionary(dictionary, "Duration", 0);
     return true;
 }

@@ -55,6 +55,11 @@ int rangeStatus(double value, double low, double high) {
     return (value > high) - (value < low);
 }
 
+double inWholeNanometres(double metres) {
+    constexpr double nanometres = 1e9; // in a metre
+    return std::round(metres * nanometres) / nanometres;
+}
+
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum) {
     constexpr double slack = 0.15; // m, on both sides of a step
     double stop = std::trunc(depth / step) * step;
@@ -67,7 +72,7 @@ double roundStopDepth(double depth, StopRounding rounding, double step, double m
         stop -= step;
     else if (rounding == StopRounding::StepAtOrBelow && !isOnStep)
         stop += step;
-    return std::max(minimum, stop);
+    return std::max(minimum, inWholeNanometres(stop));
 }
 
 double surfacePressureFromBar(double bar, double defaultPressure) {

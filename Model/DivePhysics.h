@@ -51,6 +51,10 @@ double depthFromAbsolutePressureAtm(double atmospheres, WaterColumn water);
 // 1 above the range, -1 below it, else 0, also for NaN.
 int rangeStatus(double value, double low, double high);
 
+// Levels and stops are kept so. 70 * 0.3048, 7 * 3.048 and a stored text differ in the last bit of 70 ft, and
+// a level beside a stop makes another dive than one on it.
+double inWholeNanometres(double metres);
+
 // A depth as a decompression stop, at least `minimum`. A depth within 0.15 m of a step counts as lying on it.
 enum class StopRounding { StepAbove, StepAtOrAbove, StepAtOrBelow };
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum);

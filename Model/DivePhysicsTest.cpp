@@ -22,6 +22,10 @@ TEST(DivePhysicsTest, putsStopsOnSteps) {
         EXPECT_EQ(roundStopDepth(depth, StopRounding::StepAtOrBelow, 3, -10), atOrBelow) << depth;
     }
     EXPECT_EQ(roundStopDepth(2, StopRounding::StepAtOrAbove, 3, 3), 3);
+    for (int feet = 10; feet <= 300; feet += 10)
+        EXPECT_EQ(roundStopDepth(feet * foot, StopRounding::StepAtOrBelow, 10 * foot, 0),
+                  inWholeNanometres(feet * foot))
+            << feet << " ft";
 }
 
 TEST(DivePhysicsTest, knowsTheAirAtAnAltitude) {

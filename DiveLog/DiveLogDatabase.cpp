@@ -131,6 +131,8 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
               "fingerprint, computer_serial, site, place, latitude, longitude, search_text, summary, "
               "representation, dirty, bottom_temperature, deco_duration, mode, tags, photo_count, "
               "has_computer, uuid) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)"_S;
+    // Whether the dive has to be sent: 0 or 1, or the time when the diver took it from an archive.
+    const double dirty = origin == Origin::Archive ? LogEntry::currentTime() : origin == Origin::Here;
     const Columns columns(entry);
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(entry->dictionary(), "computer");
     const auto text = [&](KeyRef key) { return BaseDictionary::stringForKey(columns.summary, key); };
@@ -139,9 +141,9 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
         connection_, query, entry->number(), entry->start(), number("utc_offset"), entry->duration(),
         entry->maxDepth(), number("water_temperature"), BaseDictionary::stringForKey(computer, "fingerprint"),
         BaseDictionary::stringForKey(computer, "serial"), text("site"), text("place"), number("latitude"),
-        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(),
-        origin == Origin::Here, columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags,
-        columns.photoCount, columns.hasComputer, uuid);
+        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(), dirty,
+        columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags, columns.photoCount,
+        columns.hasComputer, uuid);
 }
 
 bool DiveLogDatabase::deleteEntry(const NN<BaseString>& uuid, Origin origin) const {

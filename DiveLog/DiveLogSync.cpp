@@ -186,8 +186,10 @@ public:
 private:
     struct Version {
         bool exists = false;
-        bool isPending = false; // the store doesn't have it
-        PN<LogEntry> entry;     // null when it can't be read
+        double dirty = 0;   // 0 when the store has it; see DiveLogDatabase::writeRow
+        PN<LogEntry> entry; // null when it can't be read
+
+        bool isPending() const { return dirty != 0; }
     };
     // Nothing when the log can't be read at the moment.
     std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
@@ -234,15 +236,15 @@ void DiveLogSync::RemoteChanges::receivePhoto(const NN<BaseDictionary>& photo) {
 std::optional<DiveLogSync::RemoteChanges::Version>
 DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
     PN<BaseString> text;
-    int32_t isDirty = 0;
+    double dirty = 0;
     const Answer answer = SQLWrapper::lookUp(log_->connection_,
                                              "SELECT representation, dirty FROM dives WHERE uuid=? LIMIT 1"_S,
-                                             uuid, &text, &isDirty);
+                                             uuid, &text, &dirty);
     if (answer == Answer::Failed)
         return std::nullopt;
     if (answer == Answer::NoRow)
         return Version();
-    return Version{.exists = true, .isPending = isDirty != 0, .entry = DiveLogDatabase::readEntry(text)};
+    return Version{.exists = true, .dirty = dirty, .entry = DiveLogDatabase::readEntry(text)};
 }
 
 NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
@@ -302,7 +304,7 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     const auto replaced = makeObject<BaseStringArray>();
     NN<LogEntry> result = remote;
     Origin origin = Origin::Store;
-    if (local->entry && local->isPending) {
+    if (local->entry && local->isPending()) {
         result = merge(local->entry.nonNull(), remote);
         if (BaseDictionary::count(result->validate()))
             return; // an old dive that today's rules refuse stays as it is
@@ -376,9 +378,18 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletio
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
+    // The diver has brought the dive back from an archive: for the other devices, too.
+    if (local->entry && local->entry->modified() <= deletionTime && local->dirty > deletionTime) {
+        local->entry->setModified(LogEntry::timeOfChange(deletionTime));
+        if (!log_->saveEntry(local->entry.nonNull())) {
+            change.rollback();
+            return fail(failure, uuid);
+        }
+    }
     // A dive that was changed since stays: here, or by another device when the store tells old news.
-    if (local->entry ? local->entry->modified() > deletionTime : local->isPending) {
-        if (!SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=1 WHERE uuid=?"_S, uuid) ||
+    if (local->entry ? local->entry->modified() > deletionTime : local->isPending()) {
+        if (!SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=? WHERE uuid=?"_S,
+                                      std::max(local->dirty, 1.0), uuid) ||
             !offerPhotosAgain(local->entry, nullptr) || !change.commit()) {
             change.rollback();
             return fail(failure, uuid);

@@ -267,6 +267,20 @@ TEST_F(DiveLogSyncTest, aDiveThatTheDiverBringsBackIsLaterThanAnyDeletion) {
     }
 }
 
+// The same when the deletion comes only after the archive, as on a new device.
+TEST_F(DiveLogSyncTest, aDiveFromAnArchiveOutlivesOlderDeletions) {
+    BaseDate::setSimulatedTime(2e9);
+    save("a", R"("number": 1, "modified": 5)", DiveLogDatabase::Origin::Archive);
+    EXPECT_TRUE(sync_.resetSync());
+    for (const char* time : {"1900000000", "1950000000"})
+        EXPECT_THAT(apply(R"({"deleted": [{"uuid": "a", "deleted": )" + std::string(time) + "}]}"),
+                    testing::HasSubstr(R"("push_again":["a"])"));
+    EXPECT_EQ(log_->entryByUuid("a"_S)->modified(), 1950000002) << "others know the deletion";
+    EXPECT_EQ(pending(), "a ");
+    apply(R"({"deleted": [{"uuid": "a", "deleted": 2000000001}]})");
+    EXPECT_EQ(storedDive("a"_S), "(none)");
+}
+
 TEST_F(DiveLogSyncTest, aPhotoOfTwoDivesOutlivesOneInTheStore) {
     write("photos/p.jpg", "x");
     for (const char* uuid : {"a", "b"})

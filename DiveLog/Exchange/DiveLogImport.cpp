@@ -116,7 +116,8 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     const Span span(*entry); // with the number that the file gives it
     if (outcome == Outcome::Created && !entry->number())
         entry->setNumber(nextNumber_); // the log would look for it among all its dives
-    if (!log_->saveEntry(entry)) {
+    if (!log_->saveEntry(entry,
+                         isArchive_ ? DiveLogDatabase::Origin::Archive : DiveLogDatabase::Origin::Here)) {
         hasFailed_ |= BaseDictionary::count(entry->validate()) == 0;
         return Outcome::Skipped;
     }

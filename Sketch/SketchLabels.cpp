@@ -49,7 +49,10 @@ PlanPoint placeOnCanvas(PlanPoint middle, const HalfSize& size, const SketchOpti
 
 // Where the middle of a text can stand beside a point, the best first. The lift keeps it clear of the symbol
 // there. A hazard's name rather goes farther away than over something else.
-std::vector<PlanPoint> placesBeside(PlanPoint point, double lift, const HalfSize& size, bool isHazard) {
+std::vector<PlanPoint> placesBeside(const PlacedLabel& label, const HalfSize& size) {
+    const PlanPoint point = label.point;
+    const CanvasBox& thing = label.thing;
+    const double lift = label.lift;
     const double line = 2 * size.height, up = lift > 0 ? lift : line, aside = size.width + up - size.height;
     const PlanPoint above{0, -up}, below{0, up}, right{aside, 0}, left{-aside, 0};
     std::vector<PlanPoint> places =
@@ -57,11 +60,18 @@ std::vector<PlanPoint> placesBeside(PlanPoint point, double lift, const HalfSize
     for (const double y : {-up, up})
         for (const double x : {size.width, -size.width})
             places.push_back({x, y});
-    for (int step = 1; step <= (isHazard ? 4 : 1); ++step)
+    for (int step = 1; step <= (label.rank == LabelRank::Hazard ? 4 : 1); ++step)
         for (const double y : {-up - step * size.height, up + step * size.height})
             places.push_back({0, y});
     for (PlanPoint& place : places)
         place = {point.x + place.x, point.y + place.y};
+    if (thing.left < thing.right) {
+        const double x = (thing.left + thing.right) / 2, y = (thing.top + thing.bottom) / 2;
+        places.insert(places.end(), {{x, thing.top - size.height},
+                                     {x, thing.bottom + size.height},
+                                     {thing.right + size.width, y},
+                                     {thing.left - size.width, y}});
+    }
     return places;
 }
 
@@ -199,6 +209,7 @@ void SketchScene::addLabel(SketchLabel label) {
     labels_.push_back({.shape = primitives_.size(),
                        .point = {label.x, label.y},
                        .lift = label.lift,
+                       .thing = label.thing,
                        .rank = label.isDroppable ? LabelRank::Fixed
                                : label.isHazard  ? LabelRank::Hazard
                                : label.isBold    ? LabelRank::Name
@@ -226,7 +237,7 @@ void SketchScene::resolveLabelOverlaps() {
         };
         std::vector<PlanPoint> places{{text.x, text.y}};
         if (label.rank != LabelRank::Fixed)
-            places = placesBeside(label.point, label.lift, size, label.rank == LabelRank::Hazard);
+            places = placesBeside(label, size);
         for (PlanPoint& place : places)
             place = placeOnCanvas(place, size, options_);
         const auto isFree = [&](PlanPoint middle) {

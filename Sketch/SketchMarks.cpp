@@ -31,6 +31,20 @@ ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
     return {mark.point.x, mark.point.y, scene.markElevation(mark)};
 }
 
+// Of the object with that id; empty for none.
+CanvasBox objectBox(const SketchScene& scene, std::string_view id) {
+    const SketchContent& content = scene.content();
+    CanvasBox box;
+    const auto object = std::ranges::find(content.objects, id, &SketchObject::id);
+    if (!id.empty() && object != content.objects.end())
+        for (const ObjectFace& face : content.objectFaces[object - content.objects.begin()])
+            for (const ScenePoint& corner : face.points) {
+                const ScreenPoint point = scene.projectPoint(corner);
+                box.include(point.x, point.y);
+            }
+    return box;
+}
+
 void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById& symbols) {
     const bool isAnchored = !mark.anchor.empty();
     const auto found = symbols.find(mark.anchor);
@@ -46,6 +60,7 @@ void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById&
     scene.addLabel({.x = point.x,
                     .y = point.y - (symbol && options.isIso() ? stemLength(options, kind) : 0),
                     .lift = isAnchored ? symbolSize(options, kind) / 2 + 0.85 * options.textSize : 0,
+                    .thing = symbol ? CanvasBox() : objectBox(scene, mark.anchor),
                     .text = mark.text,
                     .size = options.textSize,
                     .item = mark.id,

@@ -109,6 +109,25 @@ TEST(SketchMarks, haveReadableNames) {
         }
 }
 
+// Where symbols crowd around its middle, a wreck has its name beside it.
+TEST(SketchMarks, leaveRoomForTheNameOfAWreck) {
+    std::string items =
+        R"({"id": "w", "type": "object", "kind": "hull", "point": [50, 50], "length": 70, "width": 20, "heading": 90})";
+    for (int x = 15; x <= 85; x += 5)
+        for (int y = 42; y <= 58; y += 4)
+            items += R"(, {"type": "symbol", "kind": "fish", "point": [)" + std::to_string(x) + ", " +
+                     std::to_string(y) + "]}";
+    SketchScene scene =
+        sceneOf(R"({"items": [)" + items +
+                    R"(, {"id": "name", "type": "label", "anchor": "w", "text": "SS Northern Light"}]})",
+                "{}", "{}", 700, 700);
+    scene.render();
+    const SketchPrimitive name = shapesOf(scene, "name").at(0);
+    EXPECT_EQ(name.text, "SS Northern Light");
+    for (const CanvasBox& symbol : scene.reservedBoxes())
+        EXPECT_FALSE(textBox(name).overlaps(symbol));
+}
+
 // With their names and figures, which would else seem to belong to that ground.
 TEST(SketchMarks, arePaleBehindHigherGround) {
     const auto isPaleFrom = [](const char* azimuth, std::string_view item) {

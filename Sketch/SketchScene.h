@@ -129,7 +129,8 @@ struct ScreenPoint {
 struct SketchLabel {
     double x; // of what it names
     double y;
-    double lift = 0; // of its middle above that point
+    double lift = 0;   // of its middle above that point
+    CanvasBox thing{}; // a large one has room for its name all around
     std::string text;
     double size;
     std::string item = {};
@@ -145,6 +146,7 @@ struct PlacedLabel {
     size_t shape;    // its place in the list
     PlanPoint point; // of the canvas, where the thing is
     double lift;
+    CanvasBox thing;
     LabelRank rank;
 };
 

@@ -67,23 +67,25 @@ double SketchScene::markElevation(const SketchMark& mark) const {
 }
 
 double SketchScene::opacityAt(const ScenePoint& place) const {
+    if (!options_.isIso())
+        return 1;
     constexpr double pale = 0.55, roundingError = 0.5; // m
-    if (!options_.isIso() || place.z < groundElevation({place.x, place.y}) - roundingError)
-        return 1; // in the rock, as a cave
-    // Behind a step lower than a line of text it can't seem to stand elsewhere.
+    constexpr int stepsInRock = 4; // to the mouth of a cave that was drawn behind its wall
     const double upright = std::max(camera_.elevationCosine * camera_.exaggeration, 1e-6); // of 1 m
-    const double leastHeight = options_.textSize / (upright * camera_.scale);
     const double step = std::hypot(content_.width, content_.height) / 64;
-    const double slope = camera_.elevationSine / upright;
-    for (ScenePoint sight = place;;) {
-        sight.x -= step * camera_.azimuthSine;
-        sight.y -= step * camera_.azimuthCosine;
-        sight.z += step * slope;
+    bool isInRock = true;
+    for (int steps = 0;; ++steps) {
+        const ScenePoint sight{place.x - steps * step * camera_.azimuthSine,
+                               place.y - steps * step * camera_.azimuthCosine,
+                               place.z + steps * step * camera_.elevationSine / upright};
         const bool isInFrame =
             sight.x >= 0 && sight.x <= content_.width && sight.y >= 0 && sight.y <= content_.height;
         if (!isInFrame || sight.z > content_.highestElevation)
             return 1;
-        if (groundElevation({sight.x, sight.y}) > sight.z + leastHeight)
+        const double hiddenHeight = groundElevation({sight.x, sight.y}) - sight.z;
+        isInRock = isInRock && hiddenHeight > roundingError;
+        // Behind a step lower than a line of text it can't seem to stand elsewhere.
+        if (hiddenHeight * upright * camera_.scale > options_.textSize && !(isInRock && steps <= stepsInRock))
             return pale;
     }
 }
@@ -114,8 +116,10 @@ std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
             return at(mark.point, markElevation(mark));
     for (const SketchLine& line : content_.lines)
         if (line.id == id) {
-            const PlanPoint middle = line.points[line.points.size() / 2];
-            return at(middle, line.hasDepth() ? -line.depth : groundElevation(middle));
+            const SketchPoint& middle = line.points[line.points.size() / 2];
+            return at(middle, !std::isnan(middle.depth) ? -middle.depth
+                              : line.hasDepth()         ? -line.depth
+                                                        : groundElevation(middle));
         }
     for (const SketchObject& object : content_.objects)
         if (object.id == id)

@@ -101,6 +101,7 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
         {"type": "object", "id": "o", "point": [50, 10], "height": 3},
         {"type": "object", "id": "deep", "point": [99, 99], "depth": 7},
         {"type": "wall", "id": "w", "points": [[10, 10], [50, 30], [99, 99]]},
+        {"type": "route", "id": "r", "points": [[10, 10, 2], [50, 30, 4], [99, 99]]},
         {"type": "label", "id": "l", "point": [1, 1]}, {"type": "symbol", "id": "s", "point": [20, 20]},
         {"type": "symbol", "id": "floating", "point": [20, 20], "depth": 2},
         {"type": "symbol", "id": "on top", "point": [50, 10]},
@@ -120,6 +121,7 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
         return point ? std::vector<double>{point->x, point->y, point->z} : std::vector<double>();
     };
     EXPECT_THAT(anchor("w"), ElementsAre(50, 30, -12));
+    EXPECT_THAT(anchor("r"), ElementsAre(50, 30, -4));
     EXPECT_THAT(anchor("o"), ElementsAre(50, 10, -9));
     EXPECT_THAT(anchor("b"), ElementsAre(65, 30, -12));
     EXPECT_THAT(anchor("s"), ElementsAre(20, 20, -5));

@@ -140,18 +140,19 @@ TEST(SketchMarks, arePaleBehindHigherGround) {
             {"id": "net", "type": "symbol", "kind": "hazard", "depth": 30, "point": [70, 60]},
             {"id": "warning", "type": "label", "anchor": "net", "text": "Net", "point": [0, 0]},
             {"type": "area", "depth": 27, "points": [[0, 92], [100, 92], [100, 97], [0, 97]]},
-            {"id": "cave", "type": "symbol", "kind": "cave", "depth": 30, "point": [50, 98]})",
+            {"id": "crack", "type": "symbol", "kind": "cave", "depth": 30, "point": [50, 98]},
+            {"id": "cave", "type": "symbol", "kind": "cave", "depth": 25, "point": [50, 48]})",
                                            std::string(R"({"kind": "iso", "azimuth": )") + azimuth + "}");
         scene.renderPointItems();
         return shapesOf(scene, item).back().opacity < 1;
     };
-    for (const char* item : {"buoy", "name", "figure"}) {
-        EXPECT_TRUE(isPaleFrom("0", item)) << item; // from the south, over the reef
+    for (const char* item : {"buoy", "name", "figure", "cave"}) { // whose mouth is in the reef's far wall
+        EXPECT_TRUE(isPaleFrom("0", item)) << item;               // from the south, over the reef
         EXPECT_FALSE(isPaleFrom("180", item)) << item;
     }
     for (const char* item : {"net", "warning"})
         EXPECT_FALSE(isPaleFrom("0", item)) << "hazards stay strong";
-    EXPECT_FALSE(isPaleFrom("0", "cave")) << "the step before it hides its foot alone";
+    EXPECT_FALSE(isPaleFrom("0", "crack")) << "the step before it hides its foot alone";
 }
 
 TEST(SketchMarks, showHazardsAboveAll) {

@@ -275,27 +275,24 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
                 match = stored;
             return !match;
         });
-    return match;
-}
+    if (match)
+        return match;
 
-bool DiveLogDatabase::holdsDive(const NN<BaseDictionary>& dive, Counts counts) const {
-    if (entryNearTime(dive, Fingerprinted::Include, counts))
-        return true;
     constexpr double longestOffset = 86400; // s; no zone is so far from UTC
-    const auto valueOf = [&](KeyRef key) { return BaseDictionary::numberForKey(dive, key, 0); };
-    const double clock = valueOf("start") + valueOf("utc_offset");
-    bool isHeld = false;
-    // Files hold whole seconds and centimetres.
+    const double clock = start + numberOrTextIn(dive, "utc_offset", 0);
+    // Files hold whole seconds and centimetres, and some programs count 3.28 ft to the metre.
+    const double depthError = 0.0051 + 0.0003 * depth;
     SQLWrapper::executeQuery(connection_,
-                             "SELECT uuid FROM dives WHERE start>=? AND start<=? AND "
-                             "abs(start+coalesce(utc_offset, 0)-?)<=0.5 AND abs(duration-?)<=0.5 AND "
-                             "abs(max_depth-?)<0.0051"_S,
-                             clock - longestOffset, clock + longestOffset, clock, valueOf("duration"),
-                             valueOf("max_depth"), [&](const PN<BaseString>& uuid) {
-                                 isHeld = counts(uuid.nonNull());
-                                 return !isHeld;
+                             "SELECT uuid, representation FROM dives WHERE (fingerprint IS NULL OR ?) AND "
+                             "start>=? AND start<=? AND abs(start+coalesce(utc_offset, 0)-?)<=0.5 AND "
+                             "abs(duration-?)<=0.5 AND abs(max_depth-?)<=?"_S,
+                             fingerprinted == Fingerprinted::Include, clock - longestOffset,
+                             clock + longestOffset, clock, duration, depth, depthError,
+                             [&](const PN<BaseString>& uuid, const PN<BaseString>& text) {
+                                 match = counts(uuid.nonNull()) ? readEntry(text) : nullptr;
+                                 return !match;
                              });
-    return isHeld;
+    return match;
 }
 
 NN<BaseStringArray> DiveLogDatabase::fingerprintsForComputer(const NN<BaseString>& serial) const {

@@ -65,15 +65,13 @@ public:
     // The stored dive that a dive from elsewhere is, told by its "start", "duration" and "max_depth": it
     // starts within five minutes, the nearest first, and is as deep but for a tenth. When both durations are
     // known they must also overlap in time, or the next of two short dives would pass for the first. One
-    // without a profile was typed, so that a minute more or less doesn't count.
+    // without a profile was typed, so that a minute more or less doesn't count. Otherwise it is one with the
+    // same local clock, duration and depth: not all files tell the zone, or the right one.
     enum class Fingerprinted : uint8_t { Skip, Include };         // dives that have a computer's fingerprint
     using Counts = FunctionRef<bool(const NN<BaseString>& uuid)>; // which of the stored dives count
     PN<LogEntry> entryNearTime(
         const NN<BaseDictionary>& dive, Fingerprinted fingerprinted,
         Counts counts = [](const NN<BaseString>&) { return true; }) const;
-    // Whether a dive from a file is there already: such a one, or one with the same local clock, duration and
-    // depth, since files don't always tell the zone.
-    bool holdsDive(const NN<BaseDictionary>& dive, Counts counts) const;
     // Those of the dives that a computer recorded, newest first.
     NN<BaseStringArray> fingerprintsForComputer(const NN<BaseString>& serial) const;
     PN<BaseString> lastFingerprintForComputer(const NN<BaseString>& serial) const;

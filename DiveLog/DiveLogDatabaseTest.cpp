@@ -266,6 +266,9 @@ TEST_F(DiveLogDatabaseTest, recognisesADiveByItsTimeAndDepth) {
         {R"({"start": 40120, "max_depth": 10, "duration": 60})", Include, "(none)"}, // the next one
         {R"({"start": 39880, "max_depth": 10, "duration": 60})", Include, "(none)"},
         {R"({"max_depth": 10})", Include, "(none)"},
+        // The typed one came from a file that gives its local clock out for UTC, and has another foot.
+        {R"({"start": 38800, "utc_offset": -28800, "max_depth": 20.005, "duration": 3000})", Skip, "typed"},
+        {R"({"start": 38800, "utc_offset": -28800, "max_depth": 20.005, "duration": 3001})", Skip, "(none)"},
     };
     for (const auto& [sought, fingerprinted, uuid] : cases)
         EXPECT_EQ(uuidOf(log->entryNearTime(parsed(sought), fingerprinted)), uuid) << sought;

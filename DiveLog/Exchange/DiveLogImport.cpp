@@ -109,7 +109,8 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     } else {
         entry->dropInvalidValues();
         const auto isOlder = [&](const NN<BaseString>& uuid) { return !newIds_.contains(uuid->text()); };
-        if (!isNewInFile(Span(*entry)) || log_->holdsDive(entry->dictionary(), isOlder))
+        if (!isNewInFile(Span(*entry)) ||
+            log_->entryNearTime(entry->dictionary(), DiveLogDatabase::Fingerprinted::Include, isOlder))
             return Outcome::Skipped;
         entry->setModified(LogEntry::currentTime());
     }

@@ -93,6 +93,11 @@ TEST(LogEntryFromComputer, convertsAndSummarisesTheProfile) {
               R"({"depth":30,"setpoint":1.3,"t":10,"temperature":12},)"
               R"({"cns":0.2,"depth":30,"setpoint":0.7,"t":20,"temperature":11},)"
               R"({"deco_depth":3,"deco_time":60,"depth":40,"setpoint":0,"t":30}])");
+    // On a freedive the computer reckons no no-stop times.
+    EXPECT_EQ(keysOf(converted(R"("start": 0, "mode": "Apnea", "samples": [
+        {"t": 2, "depth": 9, "deco_type": "NoStop", "deco_depth": 0, "deco_time": 0}])"),
+                     {"samples"}),
+              R"({"samples":[{"depth":9,"t":2}]})");
     // The live computer tells the load of the brain in percent.
     EXPECT_EQ(keysOf(converted(R"("start": 0, "cns_start": 12, "samples": [{"cns": 12}, {"cns": 25}])"),
                      {"cns_start", "cns_end", "samples"}),

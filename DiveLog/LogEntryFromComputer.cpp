@@ -97,9 +97,7 @@ public:
 
     // A rebreather computer also records dives on open circuit, and those that end on it.
     void findMode() {
-        const bool isRebreather =
-            TextView(BaseDictionary::stringForKey(record_, "mode")) == TextView("Rebreather");
-        isRebreather_ = isRebreather && (hasClosedCircuit_ || !hasOpenCircuit_);
+        isRebreather_ = isMode("Rebreather") && (hasClosedCircuit_ || !hasOpenCircuit_);
         dive_->setObjectForKey(
             logNameOf(isRebreather_ ? DiveMode::ClosedCircuitRebreather : DiveMode::OpenCircuit), "mode");
         if (isRebreather_ && hasOpenCircuit_)
@@ -183,6 +181,10 @@ public:
     const Owned<BaseDictionary>& dive() const { return dive_; }
 
 private:
+    bool isMode(TextView name) const {
+        return TextView(BaseDictionary::stringForKey(record_, "mode")) == name;
+    }
+
     Owned<BaseDictionary> convertSample(const NN<BaseDictionary>& sample) const {
         constexpr KeyRef keys[] = {"t",        "depth", "temperature", "ppo2",        "setpoint",
                                    "cns",      "gas",   "tanks",       "gas_time",    "bearing",
@@ -193,7 +195,8 @@ private:
         if (isLive_)
             converted->setDoubleForKey(numberIn(sample, "cns") / 100, "cns");
         if (TextView(BaseDictionary::stringForKey(sample, "deco_type")) == TextView("NoStop")) {
-            converted->setObjectForKey(BaseDictionary::objectForKey(sample, "deco_time"), "ndl");
+            if (hasDecoModel_)
+                converted->setObjectForKey(BaseDictionary::objectForKey(sample, "deco_time"), "ndl");
         } else if (numberOrTextIn(sample, "deco_depth", 0) > 0) {
             copyValue(sample, converted, "deco_depth");
             copyValue(sample, converted, "deco_time");
@@ -239,6 +242,8 @@ private:
     // The engine's own live computer counts CNS in percent, others in fractions. Only its records have this
     // key.
     const bool isLive_ = BaseDictionary::objectForKey(record_, "cns_start").get();
+    // Without one each sample has a no-stop time of 0, as if the diver had to go up at once.
+    const bool hasDecoModel_ = !isMode("Apnea") && !isMode("DepthGauge");
     const Owned<BaseDictionary> dive_ = makeObject<BaseDictionary>(32);
     std::vector<Owned<BaseDictionary>> samples_;
     bool isRebreather_ = false;

@@ -135,6 +135,8 @@ void getCylinderWaterVolume(ApiHandlerContext& context) {
     if (!(ratedVolume > 0 && ratedPressure > 0))
         return context.rejectParameters({"rated_volume", "rated_pressure"});
     const GasFractions mix = readGasFractions(context, "", 0.21);
+    if (!mix.canBe())
+        return context.rejectParameters({"o2"});
     context.answer->setObjectForKey(
         cylinderWaterVolumeFor(ratedVolume, ratedPressure, GasBlend(mix.oxygen, mix.helium)), "water_volume");
 }

@@ -3,7 +3,9 @@
 #include "DiveLog/Exchange/XMLImport.h"
 #include "Platform/ChildProcess.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+using ::testing::HasSubstr;
 
 namespace {
 // What all formats but CSV carry, in the order of JSON keys.
@@ -55,6 +57,12 @@ TEST(ExchangeFormats, bringBackWhatTheyCarry) {
     dive->setObjectForKey(parsedValue(R"({"model":"Halcyra"})"), "computer");
     const std::string subsurface = exported(exportSubsurfaceXML, {json(dive).c_str()});
     EXPECT_EQ(imported(importSubsurfaceXML, subsurface, 7200), json(dive)) << subsurface;
+
+    const char* const withoutSite =
+        R"({"duration":0,"max_depth":9,"place":"Bali","start":1000,"utc_offset":0})";
+    EXPECT_EQ(imported(importUDDF, exported(exportUDDF, {withoutSite})), withoutSite);
+    EXPECT_THAT(imported(importSubsurfaceXML, exported(exportSubsurfaceXML, {withoutSite})),
+                HasSubstr(R"("place":"Bali")"));
 }
 
 TEST(ExchangeFormats, areReadByOtherPrograms) {

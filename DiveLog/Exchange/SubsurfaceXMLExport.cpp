@@ -34,9 +34,9 @@ void appendQuantity(FormatBuffer& xml, const char* name, double number, const ch
 }
 
 bool SubsurfaceDocument::addSite(const NN<BaseDictionary>& dive, uint32_t id) {
-    const PN<BaseString> site = textForKey(dive, "site");
+    const PN<BaseString> site = textForKey(dive, "site"), place = textForKey(dive, "place");
     const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dive, "entry");
-    if (!site && !position)
+    if (!site && !place && !position)
         return false;
     FormatBuffer xml;
     xml.appendFormat("<site uuid='%08x' name='%S'", id, xmlText(site));
@@ -46,7 +46,7 @@ bool SubsurfaceDocument::addSite(const NN<BaseDictionary>& dive, uint32_t id) {
         xml.appendFormat(" gps='%S %S'", formatTrimmedDecimal(latitude, 6),
                          formatTrimmedDecimal(longitude, 6));
     xml.appendString(">\n");
-    if (const PN<BaseString> place = textForKey(dive, "place"))
+    if (place)
         xml.appendFormat("  <notes>%S</notes>\n", xmlText(place));
     xml.appendString("</site>\n");
     sites.emplace_back(xml.makeString());

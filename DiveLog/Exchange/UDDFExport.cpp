@@ -42,13 +42,13 @@ void appendTemperature(FormatBuffer& xml, const char* element, const NN<BaseDict
 }
 
 bool UDDFDocument::addSite(const NN<BaseDictionary>& dive) {
-    const PN<BaseString> site = textForKey(dive, "site");
+    const PN<BaseString> site = textForKey(dive, "site"), place = textForKey(dive, "place");
     const PN<BaseDictionary> position = BaseDictionary::dictionaryForKey(dive, "entry");
-    if (!site && !position)
+    if (!site && !place && !position)
         return false;
     FormatBuffer xml;
     xml.appendFormat("<site id=\"site-%u\"><name>%S</name><geography><location>%S</location>", diveCount_,
-                     xmlText(site), xmlText(textForKey(dive, "place")));
+                     xmlText(site), xmlText(place));
     appendNumber(xml, "latitude", BaseDictionary::numberForKey(position, "latitude"), 6);
     appendNumber(xml, "longitude", BaseDictionary::numberForKey(position, "longitude"), 6);
     xml.appendString("</geography></site>\n");

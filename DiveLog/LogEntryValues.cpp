@@ -100,6 +100,7 @@ private:
             addInterval(end - points_.back().time, std::midpoint(points_.back().depth, point.depth));
         takeGas(numberIn(sample, "gas"), point);
         takeStop(numberIn(sample, "deco_depth"), numberIn(sample, "ndl"));
+        hasLeftLoop_ = BaseDictionary::boolForKey(sample, "open_circuit");
         setPoint_ = numberIn(sample, "setpoint", setPoint_);
         const std::vector<double> sensors = BaseArray::numbers(BaseDictionary::arrayForKey(sample, "ppo2"));
         sensorPPO2_ =
@@ -117,7 +118,7 @@ private:
         const std::optional<size_t> cylinder = currentCylinder();
         const double oxygen = cylinder ? numberIn(cylinders_[*cylinder], "oxygen", 0.21) : 0.21;
         double ppo2 = absolutePressureAtmAtDepth(depth, water_) * oxygen;
-        if (isRebreather_)
+        if (isRebreather_ && !hasLeftLoop_)
             ppo2 = std::isnan(sensorPPO2_) ? std::fmax(ppo2, setPoint_) : sensorPPO2_;
         total_.add(duration, depth);
         if (cylinder)
@@ -193,6 +194,7 @@ private:
     // What the samples so far say
     double gas_ = 0;
     double stopDepth_ = 0;
+    bool hasLeftLoop_ = false; // breathes the gas itself
     double setPoint_;
     double sensorPPO2_ = NAN;
 

@@ -249,22 +249,25 @@ DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
 
 NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
     const bool isRemoteLater = remote->modified() > local->modified();
-    const NN<BaseDictionary> base = copyOf(*(isRemoteLater ? remote : local)->dictionary());
-    const NN<BaseDictionary>& other = (isRemoteLater ? local : remote)->dictionary();
+    const bool isRemoteTyped =
+        remote->typed() == local->typed() ? isRemoteLater : remote->typed() > local->typed();
+    const NN<LogEntry>&later = isRemoteLater ? remote : local, &earlier = isRemoteLater ? local : remote;
+    const NN<BaseDictionary> base = copyOf(*(isRemoteTyped ? remote : local)->dictionary());
+    const NN<BaseDictionary>& other = (isRemoteTyped ? local : remote)->dictionary();
     const NN<BaseStringArray> otherKeys = BaseDictionary::allKeyStrings(other);
     for (const auto& key : BaseStringArray::items(otherKeys))
         if (isEmpty(BaseDictionary::objectForKey(base, key)))
             base->removeObjectForKey(key);
-    if (BaseDictionary::count((isRemoteLater ? local : remote)->validate()) == 0)
+    if (BaseDictionary::count((isRemoteTyped ? local : remote)->validate()) == 0)
         completeCylinders(base, other);
     std::set<std::string> removed, taken;
     const auto removedPhotos = makeObject<BaseArray>();
     const auto photos = makeObject<BaseArray>();
-    for (const NN<BaseDictionary>& dive : {base, other})
+    for (const NN<BaseDictionary>& dive : {later->dictionary(), earlier->dictionary()})
         for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(dive, "removed_photos"))
             if (removed.emplace(uuid->text()).second)
                 removedPhotos->addObject(uuid);
-    for (const NN<BaseDictionary>& dive : {base, other})
+    for (const NN<BaseDictionary>& dive : {later->dictionary(), earlier->dictionary()})
         for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos"))
             if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
                 uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
@@ -278,10 +281,18 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
         result->dictionary()->setObjectForKey(photos, "photos");
     if (BaseArray::count(removedPhotos))
         result->dictionary()->setObjectForKey(removedPhotos, "removed_photos");
+    for (const KeyRef key : {KeyRef("modified"), KeyRef("typed")})
+        result->dictionary()->setObjectForKey(BaseDictionary::objectForKey(later->dictionary(), key), key);
+    const double typed = std::max(local->typed(), remote->typed());
+    if (typed != later->typed())
+        result->setTyped(typed);
     // A version that neither side knows must not pass for one of theirs.
     if (!result->dictionary()->isEqual(*local->dictionary()) &&
-        !result->dictionary()->isEqual(*remote->dictionary()))
+        !result->dictionary()->isEqual(*remote->dictionary())) {
         result->setModified(LogEntry::timeOfMerge(result->modified()));
+        if (typed < later->modified())
+            result->setTyped(typed);
+    }
     return result;
 }
 

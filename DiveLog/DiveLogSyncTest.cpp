@@ -134,6 +134,15 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
         {"another cylinder", R"("modified":2,"number":1,"cylinders":[{"begin_pressure":200,"volume":12}])",
          R"("modified":3,"number":2,"cylinders":[{"volume":15}])",
          R"("modified":3,"number":2,"cylinders":[{"volume":15}])", true, false},
+        {"a later photo with older notes", R"("modified":3,"number":1,"notes":"new")",
+         R"("modified":5,"number":1,"notes":"old","photos":[{"file":"p.jpg","uuid":"p"}],)"
+         R"("typed":{"modified":5,"time":2})",
+         R"("modified":6,"number":1,"notes":"new","photos":[{"file":"p.jpg","uuid":"p"}],)"
+         R"("typed":{"modified":6,"time":3})",
+         true, true},
+        {"notes after a photo", R"("modified":3,"number":1,"notes":"old")",
+         R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})",
+         R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})", true, false},
         {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
          R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},

@@ -177,6 +177,18 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
     setModified(std::max(currentTime(), stored ? timeOfChange(stored->modified()) : 0));
 }
 
+double LogEntry::typed() const {
+    const PN<BaseDictionary> typed = BaseDictionary::dictionaryForKey(dictionary_, "typed");
+    return BaseDictionary::numberForKey(typed, "modified") == modified()
+               ? std::min(BaseDictionary::numberForKey(typed, "time", 0), modified())
+               : modified();
+}
+
+void LogEntry::setTyped(double time) {
+    dictionary_->setObjectForKey(
+        BaseDictionary::dictionaryWithKeysAndValues({{"time", time}, {"modified", modified()}}), "typed");
+}
+
 double LogEntry::timeOfMerge(double modified) {
     return BaseDate::laterInText(std::floor(modified), 1);
 }

@@ -77,6 +77,10 @@ public:
     static double timeOfMerge(double modified);
     static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
+    // The "modified" of the last version in which more than photos was changed: with a photo from another
+    // device comes an older text. The dive keeps it as "typed", which counts only for its own "modified".
+    double typed() const;
+    void setTyped(double time);
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.
     NN<BaseDictionary> validate() const;

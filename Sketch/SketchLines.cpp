@@ -49,7 +49,7 @@ void addHiddenParts(SketchScene& scene, const SketchLine& route, const ScenePoin
         line.opacity = 0.6;
         line.hasArrowAtEnd = route.hasArrows && isLast;
         scene.addPrimitive(std::move(line),
-                           {.layer = SketchLayer::site, .sublayer = scene.sublayerAboveBands()});
+                           {.layer = SketchLayer::site, .sublayer = scene.sublayerAboveBands() + 1});
     };
     if (!route.isDashed)
         return add(points, true);
@@ -105,7 +105,7 @@ void SketchScene::renderLines() {
     std::vector<ScenePoints> pointsOfLines;
     for (const SketchLine& line : content_.lines) {
         pointsOfLines.push_back(line.type == SketchLineType::Wall ? ScenePoints() : linePoints(line));
-        if (options_.isIso() && line.type == SketchLineType::Route)
+        if (line.type == SketchLineType::Route)
             addHiddenParts(*this, line, pointsOfLines.back());
     }
     firstLine_ = primitives_.size(); // the hidden parts lie under what follows, and don't count twice

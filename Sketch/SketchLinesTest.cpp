@@ -12,9 +12,9 @@ TEST(SketchLines, drawSegmentsAtTheirDepths) {
         {"id": "s", "type": "shape", "depth": 3, "style": {"width": 0, "stroke": "#00FF00"}, "points": [[0, 0, 5], [10, 0]]},
         {"id": "g", "type": "shape", "style": {"width": 1e300}, "points": [[0, 0], [10, 0]]})");
     scene.renderLines();
-    ASSERT_EQ(scene.primitives().size(), 4U);
+    ASSERT_EQ(scene.linesAndMarks().size(), 4U);
     std::vector<double> depths;
-    for (const SketchPrimitive& segment : scene.primitives()) {
+    for (const SketchPrimitive& segment : scene.linesAndMarks()) {
         depths.push_back(segment.key.depth);
         EXPECT_EQ(segment.key.sublayer, scene.sublayerAboveBands()); // no area hides a line in the plan
     }
@@ -87,32 +87,36 @@ TEST(SketchLines, findTheirPlaceInSpace) {
     }
 }
 
-// Without its middle a route looks like two.
+// Without its middle a route looks like two, from above where it leads through a wreck.
 TEST(SketchLines, showHiddenRoutesDashed) {
-    for (const auto& [dashed, count] :
-         std::vector<std::pair<std::string, size_t>>{{"false", 1}, {"true", 2}}) {
-        SketchScene scene = sceneWithItems(
-            R"({"type": "area", "depth": 2, "points": [[40, 0], [60, 0], [60, 50], [40, 50]]},
-            {"id": "r", "type": "route", "points": [[0, 60, 9], [50, 60, 9], [100, 60, 9]], "dashed": )" +
-                dashed + "}",
-            R"({"kind": "iso", "azimuth": 0})");
-        scene.renderPlanLayers();
-        const size_t groundCount = scene.primitives().size();
-        scene.renderLines();
-        const std::vector<SketchPrimitive> route = shapesOf(scene, "r");
-        std::vector<SketchPrimitive> hidden(scene.primitives().begin() + groundCount,
-                                            scene.primitives().end());
-        std::erase_if(hidden, [](const SketchPrimitive& shape) { return !shape.item.empty(); });
-        ASSERT_EQ(hidden.size(), count) << dashed;
-        EXPECT_EQ(hidden.front().paths[0][0], route.front().paths[0][0]);
-        EXPECT_EQ(hidden.back().paths[0].back(), route.back().paths[0].back());
-        EXPECT_TRUE(hidden.back().hasArrowAtEnd);
-        for (const SketchPrimitive& line : hidden) {
-            EXPECT_GT(line.dashOn, 0);
-            EXPECT_LT(line.opacity, 1);
-            EXPECT_EQ(line.stroke, route[0].stroke); // and so unseen where the route itself is seen
-            for (size_t i = 0; i < groundCount; ++i)
-                EXPECT_TRUE(isDrawnBefore(scene.primitives()[i], line));
+    for (const char* view : {"{}", R"({"kind": "iso", "azimuth": 0})"})
+        for (const auto& [dashed, count] : {std::pair("false", 1U), std::pair("true", 2U)}) {
+            SketchScene scene = sceneWithItems(std::string(R"(
+                {"type": "area", "depth": 2, "points": [[40, 0], [60, 0], [60, 50], [40, 50]]},
+                {"type": "object", "kind": "hull", "point": [80, 60], "length": 20, "width": 5, "height": 5},
+                {"id": "r", "type": "route", "points": [[0, 60, 9], [50, 60, 9], [100, 60, 9]], "dashed": )") +
+                                                   dashed + "}",
+                                               view);
+            scene.renderPlanLayers();
+            scene.renderObjects();
+            const size_t othersCount = scene.primitives().size();
+            scene.renderLines();
+            const std::vector<SketchPrimitive> route = shapesOf(scene, "r");
+            std::vector<SketchPrimitive> hidden(scene.primitives().begin() + othersCount,
+                                                scene.primitives().end());
+            std::erase_if(hidden, [](const SketchPrimitive& shape) { return !shape.item.empty(); });
+            ASSERT_EQ(hidden.size(), count) << view << dashed;
+            EXPECT_EQ(hidden.front().paths[0][0], route.front().paths[0][0]);
+            EXPECT_EQ(hidden.back().paths[0].back(), route.back().paths[0].back());
+            EXPECT_TRUE(hidden.back().hasArrowAtEnd);
+            for (const SketchPrimitive& line : hidden) {
+                EXPECT_GT(line.dashOn, 0);
+                EXPECT_LT(line.opacity, 1);
+                EXPECT_EQ(line.stroke, route[0].stroke); // and so unseen where the route itself is seen
+                for (size_t i = 0; i < othersCount; ++i) {
+                    const SketchPrimitive& other = scene.primitives()[i];
+                    EXPECT_EQ(isDrawnBefore(other, line), other.key.layer <= SketchLayer::site) << view;
+                }
+            }
         }
-    }
 }

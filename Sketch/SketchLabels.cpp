@@ -51,12 +51,19 @@ PlanPoint placeOnCanvas(PlanPoint middle, const HalfSize& size, const SketchOpti
 // there. A hazard's name rather goes farther away than over something else.
 std::vector<PlanPoint> placesBeside(const PlacedLabel& label, const HalfSize& size) {
     const PlanPoint point = label.point;
-    const CanvasBox& thing = label.thing;
     const double lift = label.lift;
     const double line = 2 * size.height, up = lift > 0 ? lift : line, aside = size.width + up - size.height;
     const PlanPoint above{0, -up}, below{0, up}, right{aside, 0}, left{-aside, 0};
     std::vector<PlanPoint> places =
         lift > 0 ? std::vector{above, right, left, below} : std::vector{{0, 0}, above, below, right, left};
+    if (const CanvasBox& thing = label.thing; thing.left < thing.right) {
+        const double x = (thing.left + thing.right) / 2 - point.x,
+                     y = (thing.top + thing.bottom) / 2 - point.y;
+        places.insert(places.end(), {{x, thing.top - size.height - point.y},
+                                     {x, thing.bottom + size.height - point.y},
+                                     {thing.right + size.width - point.x, y},
+                                     {thing.left - size.width - point.x, y}});
+    }
     for (const double y : {-up, up})
         for (const double x : {size.width, -size.width})
             places.push_back({x, y});
@@ -65,13 +72,6 @@ std::vector<PlanPoint> placesBeside(const PlacedLabel& label, const HalfSize& si
             places.push_back({0, y});
     for (PlanPoint& place : places)
         place = {point.x + place.x, point.y + place.y};
-    if (thing.left < thing.right) {
-        const double x = (thing.left + thing.right) / 2, y = (thing.top + thing.bottom) / 2;
-        places.insert(places.end(), {{x, thing.top - size.height},
-                                     {x, thing.bottom + size.height},
-                                     {thing.right + size.width, y},
-                                     {thing.left - size.width, y}});
-    }
     return places;
 }
 
@@ -232,6 +232,7 @@ void SketchScene::resolveLabelOverlaps() {
         if (!isOnCanvas(options_, label.point.x, label.point.y))
             continue;
         const HalfSize size = halfSizeOf(text);
+        const bool isLarge = label.thing.left < label.thing.right;
         const auto boxAt = [&size](PlanPoint place) {
             return boxAround(place.x, place.y, size.width, size.height);
         };
@@ -247,6 +248,11 @@ void SketchScene::resolveLabelOverlaps() {
         const auto isNearOthers = [&](PlanPoint middle) {
             const PlanPoint own = label.point;
             CanvasBox box = boxAt(middle);
+            if (isLarge) { // it has no symbol of its own
+                const double reach = 2 * size.height;
+                return !things.isFree(
+                    {box.left - reach, box.top - reach, box.right + reach, box.bottom + reach});
+            }
             const bool isInRow = std::abs(middle.y - own.y) < size.height; // with its own symbol
             if (!isInRow || middle.x < own.x)
                 box.left -= 2 * size.height;
@@ -261,7 +267,7 @@ void SketchScene::resolveLabelOverlaps() {
         };
         auto place = places.end();
         if (label.lift > 0) { // others belong where they are
-            const auto last = places.begin() + 4;
+            const auto last = places.begin() + (isLarge ? 8 : 4);
             place = std::find_if(places.begin(), last, [&](PlanPoint middle) {
                 return isFree(middle) && !isNearOthers(middle) && !routes.isCrossedBy(boxAt(middle));
             });

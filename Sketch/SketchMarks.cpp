@@ -31,8 +31,8 @@ ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
     return {mark.point.x, mark.point.y, scene.markElevation(mark)};
 }
 
-// Of the object with that id; empty for none.
-CanvasBox objectBox(const SketchScene& scene, std::string_view id) {
+// Of the object with that id; empty for none, and for one that is small as a symbol.
+CanvasBox largeObjectBox(const SketchScene& scene, std::string_view id) {
     const SketchContent& content = scene.content();
     CanvasBox box;
     const auto object = std::ranges::find(content.objects, id, &SketchObject::id);
@@ -42,7 +42,7 @@ CanvasBox objectBox(const SketchScene& scene, std::string_view id) {
                 const ScreenPoint point = scene.projectPoint(corner);
                 box.include(point.x, point.y);
             }
-    return box;
+    return isSmallAsSymbol(box, scene.options()) ? CanvasBox() : box;
 }
 
 void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById& symbols) {
@@ -60,7 +60,7 @@ void addTextLabel(SketchScene& scene, const SketchMark& mark, const SymbolsById&
     scene.addLabel({.x = point.x,
                     .y = point.y - (symbol && options.isIso() ? stemLength(options, kind) : 0),
                     .lift = isAnchored ? symbolSize(options, kind) / 2 + 0.85 * options.textSize : 0,
-                    .thing = symbol ? CanvasBox() : objectBox(scene, mark.anchor),
+                    .thing = symbol ? CanvasBox() : largeObjectBox(scene, mark.anchor),
                     .text = mark.text,
                     .size = options.textSize,
                     .item = mark.id,

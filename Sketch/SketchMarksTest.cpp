@@ -128,6 +128,28 @@ TEST(SketchMarks, leaveRoomForTheNameOfAWreck) {
         EXPECT_FALSE(textBox(name).overlaps(symbol));
 }
 
+// Beside a symbol on the wreck, its name would seem to be that of the symbol.
+TEST(SketchMarks, keepTheNameOfAWreckFromSymbolsOnIt) {
+    for (const char* view : {"{}", R"({"kind": "iso"})", R"({"kind": "profile"})"}) {
+        SketchScene scene = sceneOf(R"({"items": [
+            {"id": "w", "type": "object", "kind": "hull", "point": [50, 50], "length": 40, "width": 10, "height": 4, "heading": 80},
+            {"id": "h", "type": "symbol", "kind": "hazard", "point": [50, 50]},
+            {"id": "danger", "type": "label", "anchor": "h", "text": "Loose cables"},
+            {"id": "name", "type": "label", "anchor": "w", "text": "SS Northern Light"}]})",
+                                    view, "{}", 700, 700);
+        scene.render();
+        const SketchPrimitive name = shapesOf(scene, "name").at(0);
+        EXPECT_EQ(name.text, "SS Northern Light");
+        CanvasBox symbol;
+        for (const SketchPrimitive& shape : shapesOf(scene, "h"))
+            symbol.include(canvasBox(shape));
+        const double reach = scene.options().textSize;
+        EXPECT_FALSE(textBox(name).overlaps(
+            {symbol.left - reach, symbol.top - reach, symbol.right + reach, symbol.bottom + reach}))
+            << view;
+    }
+}
+
 // With their names and figures, which would else seem to belong to that ground.
 TEST(SketchMarks, arePaleBehindHigherGround) {
     const auto isPaleFrom = [](const char* azimuth, std::string_view item) {

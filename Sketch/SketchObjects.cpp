@@ -206,7 +206,7 @@ void SketchScene::renderObjects() {
         }
         objects_.places.push_back(painters.back().place());
         const CanvasBox& box = objects_.places.back().box;
-        if (std::max(box.right - box.left, box.bottom - box.top) < 2 * options_.textSize)
+        if (isSmallAsSymbol(box, options_))
             reserveBox(box); // a name would cover all of it
         checkShapeCount(partCount += objects_.places.back().keys.size());
     }

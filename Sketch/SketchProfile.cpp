@@ -42,6 +42,7 @@ struct NamePlace {
     double y;
     double lift;
     bool isHazard = false;
+    CanvasBox thing{};
 };
 
 class ProfileView {
@@ -329,16 +330,18 @@ private:
             if (first == samples_.end())
                 break;
             const auto end = std::find_if_not(first, samples_.end(), isInside);
-            SketchPrimitive shape =
-                makePolygonPrimitive({boxPath(first->distance, std::prev(end)->distance,
-                                              object.height - object.depth, -object.depth)},
-                                     color);
+            const CanvasBox box{x(first->distance), y(object.height - object.depth),
+                                x(std::prev(end)->distance), y(-object.depth)};
+            SketchPrimitive shape = makePolygonPrimitive(
+                {{box.left, box.top, box.right, box.top, box.right, box.bottom, box.left, box.bottom}},
+                color);
             shape.stroke = scaleColor(color, 0.6);
             add(std::move(shape), 2, object.id);
             isCut = true;
-            namePlaces_.try_emplace(object.id,
-                                    NamePlace{x((first->distance + std::prev(end)->distance) / 2),
-                                              y(object.height - object.depth), 1.2 * options_.textSize});
+            namePlaces_.try_emplace(object.id, NamePlace{.x = (box.left + box.right) / 2,
+                                                         .y = box.top,
+                                                         .lift = 1.2 * options_.textSize,
+                                                         .thing = box});
             first = end;
         }
         const auto distance = isCut ? std::nullopt : distanceNear(object.point);
@@ -477,6 +480,7 @@ private:
         scene_.addLabel({.x = place.x,
                          .y = place.y,
                          .lift = place.lift,
+                         .thing = place.thing,
                          .text = std::move(text),
                          .size = options_.textSize,
                          .item = std::move(item),

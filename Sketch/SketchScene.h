@@ -47,6 +47,11 @@ struct DepthBand {
     bool hasOutline = true;
 };
 
+// An object that a name would cover.
+inline bool isSmallAsSymbol(const CanvasBox& box, const SketchOptions& options) {
+    return std::max(box.width(), box.height()) < 2 * options.textSize;
+}
+
 // What the sketch holds. Metres; depths are positive downwards, elevations upwards.
 struct SketchContent {
     bool hasSeabed() const { return !seabed.isEmpty(); }
@@ -130,7 +135,7 @@ struct SketchLabel {
     double x; // of what it names
     double y;
     double lift = 0;   // of its middle above that point
-    CanvasBox thing{}; // a large one has room for its name all around
+    CanvasBox thing{}; // a large one has room for its name all around, and may have symbols on it
     std::string text;
     double size;
     std::string item = {};

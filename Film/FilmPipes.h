@@ -12,8 +12,8 @@
 //       answers with the film's frames, turned as the orientation TURN asks and scaled to the size: a
 //       FilmFrame before the pixels of each, which are WIDTH * HEIGHT * 4 bytes (blue, green, red and one
 //       without meaning), and a FilmFrame with the mark `end` or `failed` behind the last. With a STEP above
-//       0, in nanoseconds, only the frames shown at 0, STEP, 2 * STEP and so on and the last one come, each
-//       once and with its own time; one that can't be read is left out.
+//       0, in nanoseconds, only the frames shown at 0, STEP, 2 * STEP and so on, the first one of each shot
+//       and the last one come, each once and with its own time; one that can't be read is left out.
 //   halcyra-film write FILM OUTPUT NAME WIDTH HEIGHT RATE_NUMERATOR RATE_DENOMINATOR CODEC BIT_RATE
 //       writes a film to the path OUTPUT, in the container that the file name NAME asks for, with the sound
 //       of FILM, and with its orientation if the container can tell it. CODEC is "h264" or "hevc". Answers

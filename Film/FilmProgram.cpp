@@ -5,6 +5,7 @@
 #include "Film/FilmWriter.h"
 #include "Film/FrameReader.h"
 #include "Film/FrameScaler.h"
+#include "Film/ShotFinder.h"
 
 #include <cmath>
 #include <cstdio>
@@ -116,21 +117,23 @@ bool sayAllFrames(FrameReader& film, FrameScaler& scaler) {
     }
 }
 
-// The frame that is shown at each step, or the first one before there is any, and the last one; each only
-// once.
+// The frame that is shown at each step, or the first one before there is any, the first of each shot and the
+// last one; each only once.
 bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
     const FrameScaler::Use sayFrame = frameSayer(film.timeBase());
     FrameHolder shown(av_frame_alloc()), next(av_frame_alloc());
     FrameReader::Result result = film.next(*next);
+    ShotFinder shots;
     const auto hasNextUntil = [&](int64_t time) {
         return result == FrameReader::Result::frame &&
                av_rescale_q(next->pts, film.timeBase(), nanoseconds) <= time;
     };
+    const auto sayShown = [&] { return scaler.add(*shown, sayFrame) && scaler.finish(sayFrame); };
     const int64_t end = film.duration();
     for (int64_t time = 0; time < end + step; time += step) {
-        // Behind a damaged place there may be a key frame to go on from.
         const int64_t wanted = std::min(time, end);
-        if ((hasNextUntil(wanted) || result == FrameReader::Result::failed) && film.skipTowards(wanted)) {
+        // Behind a damaged place there may be a key frame to go on from.
+        if (result == FrameReader::Result::failed && film.skipTowards(wanted)) {
             av_frame_unref(shown.get());
             result = film.next(*next);
         }
@@ -138,9 +141,11 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
         while (hasNextUntil(wanted) || (result == FrameReader::Result::frame && !shown->data[0])) {
             std::swap(shown, next);
             result = film.next(*next);
-            isNew = true;
+            isNew = result != FrameReader::Result::frame || !shots.beginsShot(*shown, *next);
+            if (!isNew && !sayShown())
+                return false;
         }
-        if (isNew && !(scaler.add(*shown, sayFrame) && scaler.finish(sayFrame)))
+        if (isNew && !sayShown())
             return false;
     }
     return true;

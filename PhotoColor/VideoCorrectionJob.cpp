@@ -175,24 +175,23 @@ void FilmCorrection::deleteOutput() const {
 
 std::string FilmCorrection::analyse() {
     const int64_t step = facts_.duration < 20 * second ? second / 2 : second;
-    const int64_t steps = (facts_.duration + step - 1) / step;
     FilmProgram reader = startReader(step);
     FilmFrame frame;
-    for (int64_t done = 1; reader.read(frame) && frame.mark == FilmFrame::Mark::frame; ++done) {
+    while (reader.read(frame) && frame.mark == FilmFrame::Mark::frame) {
         BaseAutoreleasePool pool;
         if (!reader.read(frame_.data(), frame_.size()))
             break;
         timeline_.addSample(inSeconds(frame.time), UWAnalysis::analyseImage(frameView(), job_.settings),
                             frameHistogram(frameView()), frameLevels(frameView()));
-        if (done <= steps) // the last frame comes besides
-            job_.progress(job_.number,
-                          analysisShare * (static_cast<double>(done) / static_cast<double>(steps)));
+        const double part = inSeconds(frame.time) / inSeconds(facts_.duration);
+        job_.progress(job_.number, analysisShare * std::min(1.0, part));
     }
     if (timeline_.samples().empty())
         return "Cannot analyse the video";
     constexpr double smoothing = 1.5; // s
     constexpr double cutThreshold = 0.3;
     timeline_.smoothTimeline(smoothing, cutThreshold);
+    job_.progress(job_.number, analysisShare);
     return "";
 }
 

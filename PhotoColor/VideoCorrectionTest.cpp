@@ -213,23 +213,26 @@ TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
 }
 
 // The colours of one scene never reach the other, wherever between two samples a cut lies, and however short
-// a shot is. A fade stays even.
+// a shot is, even if it looks like a mix of both. A fade stays even.
 TEST_F(VideoCorrectionThreads, everyFrameHasTheColoursOfItsScene) {
     const struct {
-        bool isSand;
+        const char* light;
+        size_t typicalFrame;
+    } lake{"rr=.15:gg=.9:bb=.3", 16}, sand{"rr=.9:gg=.7:bb=.35", 25}, mix{"rr=.525:gg=.8:bb=.325", 40};
+    const struct {
+        decltype(&lake) scene;
         size_t count; // of frames, ten in a second
-    } shots[] = {{false, 12}, {true, 2}, {false, 7}, {true, 10}, {false, 3}};
+    } shots[] = {{&lake, 12}, {&sand, 2}, {&lake, 7}, {&sand, 10}, {&mix, 2}, {&lake, 3}, {&mix, 10}};
     std::string inputs, filters, parts;
-    std::vector<bool> isSand;
+    std::vector<size_t> typicalFrames;
     for (const auto& shot : shots) {
-        const std::string part = "[part" + std::to_string(isSand.size()) + "]";
+        const std::string part = "[part" + std::to_string(typicalFrames.size()) + "]";
         inputs +=
             " -f lavfi -i smptebars=s=64x36:r=10:d=" + std::to_string(0.1 * static_cast<double>(shot.count));
-        filters += "[" + std::to_string(&shot - shots) +
-                   "]colorchannelmixer=" + (shot.isSand ? "rr=.9:gg=.7:bb=.35" : "rr=.15:gg=.9:bb=.3") +
-                   part + ";";
+        filters +=
+            "[" + std::to_string(&shot - shots) + "]colorchannelmixer=" + shot.scene->light + part + ";";
         parts += part;
-        isSand.insert(isSand.end(), shot.count, shot.isSand);
+        typicalFrames.insert(typicalFrames.end(), shot.count, shot.scene->typicalFrame);
     }
     constexpr size_t fadeLength = 6;
     // Its high bit rate goes over to the new film, so that no colours suffer from coding.
@@ -242,9 +245,9 @@ TEST_F(VideoCorrectionThreads, everyFrameHasTheColoursOfItsScene) {
     const std::string frames =
         outputOf("ffmpeg -v error -i '" + file("out.mp4") + "' -f rawvideo -pix_fmt rgb24 -");
     const size_t size = pictureWidth * pictureHeight * 3;
-    ASSERT_EQ(frames.size(), isSand.size() * size);
-    for (size_t frame = 0; frame < isSand.size(); ++frame) {
-        std::string expected = frames.substr((isSand[frame] ? 25 : 16) * size, size);
+    ASSERT_EQ(frames.size(), typicalFrames.size() * size);
+    for (size_t frame = 0; frame < typicalFrames.size(); ++frame) {
+        std::string expected = frames.substr(typicalFrames[frame] * size, size);
         for (char& value : expected)
             value = static_cast<char>(static_cast<uint8_t>(value) * std::min(frame, fadeLength) / fadeLength);
         EXPECT_LT(differences(frames.substr(frame * size, size), expected, 16).size(), size / 50) << frame;
@@ -359,25 +362,28 @@ TEST_F(VideoCorrectionThreads, logsThatAContainerCannotHoldTheSound) {
     EXPECT_THAT(log.text(), testing::HasSubstr("The new film has no sound, since mov can't hold its opus"));
 }
 
-// One key frame and a cut: a sample is the frame that is shown at its time, not the key frame before it. The
-// film's last frame comes besides.
+// One key frame and two cuts: a sample is the frame that is shown at its time, not the key frame before it.
+// The first frame of each shot and the film's last one come besides.
 TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
     for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
-        make(std::string("-f lavfi -i color=red:s=64x64:r=10:d=1.2 -f lavfi -i color=blue:s=64x64:r=10:d=1.8 "
-                         "-filter_complex concat=n=2 -c:v libx264 ") +
-                 options,
-             "cut.mp4");
+        make(
+            std::string("-f lavfi -i color=red:s=64x64:r=10:d=1.2 -f lavfi -i color=blue:s=64x64:r=10:d=0.2 "
+                        "-f lavfi -i color=red:s=64x64:r=10:d=1.6 -filter_complex concat=n=3 -c:v libx264 ") +
+                options,
+            "cut.mp4");
         FilmCancellation cancellation;
         FilmProgram program(cancellation, {"frames", file("cut.mp4"), "0", "2", "2", "500000000"});
         std::string colors;
+        std::vector<int64_t> times; // in tenths of a second
         Film::FilmFrame frame;
         std::array<uint8_t, 16> pixels{};
-        for (int64_t i = 0; program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame; ++i) {
+        while (program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame) {
             ASSERT_TRUE(program.read(pixels));
-            EXPECT_EQ(frame.time, std::min<int64_t>(i * 500'000'000, 2'900'000'000));
+            times.push_back(frame.time / 100'000'000);
             colors += pixels[2] > 128 ? 'r' : 'b';
         }
-        EXPECT_EQ(colors, "rrrbbbb") << options;
+        EXPECT_EQ(colors, "rrrbrrrrr") << options;
+        EXPECT_EQ(times, (std::vector<int64_t>{0, 5, 10, 12, 14, 15, 20, 25, 29})) << options;
     }
 }
 

@@ -75,6 +75,23 @@ TEST(BriefingContent, showsALongDescriptionWholeInASection) {
     }
 }
 
+// Whatever somebody has entered stands on the page.
+TEST(BriefingContent, leavesOutNothingOfAnIncompleteRecord) {
+    const std::pair<const char*, const char*> cases[] = {
+        {R"({"depth": {"min": 12}})", R"(["Depth","≥ 12 m"])"},
+        {R"({"depth": {"max": 24}})", R"(["Depth","0 m – 24 m"])"},
+        {R"({"routes": [{"name": "To the arch"}, {}]})", R"("item":[["To the arch",""]])"},
+        {R"({"contingencies": [{"code": "Lost scooter"}, {}]})", R"("item":[["Lost scooter",""]])"},
+        {R"({"emergency": {"phones": [{"label": "Boat", "number": 35699112233}], "vhf_channel": 16}})",
+         R"("item":[["Boat","35699112233"],["VHF channel","16"]])"},
+    };
+    for (const auto& [site, expected] : cases)
+        EXPECT_NE(
+            json(briefingSectionsTable(parsed(site), nullptr, BriefingTexts::Units(false))).find(expected),
+            std::string::npos)
+            << site;
+}
+
 TEST(BriefingContent, isShortForAnEmptySite) {
     const auto site = makeObject<SiteBriefing>("Reef"_S);
     const std::string content = json(

@@ -24,20 +24,16 @@ PN<BaseDictionary> DiveBriefingToPDF::rosterTable() const {
     const auto divers = BaseDictionary::dictionariesForKey(briefingRecord_, "roster");
     if (divers.empty())
         return nullptr;
-    const auto plain = [](const PN<BaseDictionary>& diver, KeyRef key) {
-        const PN<BaseNumber> number = numberUnder(diver, key);
-        return number ? format("%.0f", BaseObject::doubleValue(number)) : textOf(diver, key);
-    };
     const auto pressure = [&](const PN<BaseDictionary>& diver, KeyRef key) {
         const PN<BaseNumber> number = numberUnder(diver, key);
         return number ? units_.pressure(BaseObject::doubleValue(number)) : textOf(diver, key);
     };
     const auto rows = makeObject<BaseArray>();
     for (const auto& diver : divers)
-        rows->addObject(
-            row({plain(diver, "name"), plain(diver, "certification"), plain(diver, "buddy_group"),
-                 plain(diver, "gas"), pressure(diver, "start_pressure"), pressure(diver, "end_pressure"),
-                 plain(diver, "time_in"), plain(diver, "time_out")}));
+        rows->addObject(row({textOrNumberOf(diver, "name"), textOrNumberOf(diver, "certification"),
+                             textOrNumberOf(diver, "buddy_group"), textOrNumberOf(diver, "gas"),
+                             pressure(diver, "start_pressure"), pressure(diver, "end_pressure"),
+                             textOrNumberOf(diver, "time_in"), textOrNumberOf(diver, "time_out")}));
     const auto header = row(
         {localizedOrFallback("BRIEFING_DIVER"_S, "Diver"),
          localizedOrFallback("BRIEFING_CERTIFICATION"_S, "Certification"),
@@ -143,7 +139,7 @@ std::vector<std::string> DiveBriefingToPDF::slateHelp() const {
                       places = titlesOf("oxygen_places", emergency, "oxygen_places");
     if (!place.empty() || !places.empty())
         lines.push_back("O2" + localizedOrFallback(": "_S, ": ") + (place.empty() ? places : place));
-    if (const std::string channel = textOf(emergency, "vhf_channel"); !channel.empty())
+    if (const std::string channel = textOrNumberOf(emergency, "vhf_channel"); !channel.empty())
         lines.push_back("VHF " + channel);
     return lines;
 }
@@ -154,7 +150,7 @@ std::vector<std::string> DiveBriefingToPDF::slatePhones() const {
     for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
         const std::string label = textOf(phone, "label");
         lines.push_back((label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
-                        textOf(phone, "number"));
+                        textOrNumberOf(phone, "number"));
     }
     return lines;
 }

@@ -55,6 +55,10 @@ public:
             addAlways(label, value);
     }
     void addAlways(std::string_view label, std::string_view value) { items_->addObject(row({label, value})); }
+    // What has a name is told even when nothing else is known of it.
+    void addNamed(std::string_view name, std::string_view usualLabel, std::string_view value) {
+        return name.empty() ? add(usualLabel, value) : addAlways(name, value);
+    }
 
     void addParagraphs(std::string_view text) {
         for (const auto& line :
@@ -147,10 +151,13 @@ private:
 
     void addOverview(SectionRows& rows) const {
         const PN<BaseDictionary> depth = BaseDictionary::dictionaryForKey(site_, "depth");
-        if (!std::isnan(numberOf(depth, "min")) || !std::isnan(numberOf(depth, "max")))
+        const double least = numberOf(depth, "min"), greatest = numberOf(depth, "max");
+        const std::string from = units_.length(std::isnan(least) ? 0 : least);
+        if (!std::isnan(greatest))
             rows.add(localizedOrFallback("BRIEFING_DEPTH"_S, "Depth"),
-                     units_.length(numberOf(depth, "min", 0)) + " – " +
-                         units_.length(numberOf(depth, "max", 0)));
+                     from + " – " + units_.length(greatest));
+        else if (!std::isnan(least))
+            rows.add(localizedOrFallback("BRIEFING_DEPTH"_S, "Depth"), "≥ " + from);
         rows.add(localizedOrFallback("BRIEFING_SITE_TYPE"_S, "Type"), titlesOf("site_types", site_, "tags"));
         const PN<BaseDictionary> level = BaseDictionary::dictionaryForKey(site_, "level");
         const std::string certification = titleOf("certifications", level, "certification");
@@ -290,9 +297,8 @@ private:
                 addSentence(Units::duration(duration));
             addSentence(titleOf("route_directions", route, "direction_code"));
             addSentence(textOf(route, "direction"));
-            const std::string name = textOf(route, "name");
-            rows.add(name.empty() ? localizedOrFallback("BRIEFING_ROUTE"_S, "Route") : name,
-                     value + textOf(route, "description"));
+            rows.addNamed(textOf(route, "name"), localizedOrFallback("BRIEFING_ROUTE"_S, "Route"),
+                          value + textOf(route, "description"));
         }
     }
 
@@ -308,9 +314,9 @@ private:
     void addEmergency(SectionRows& rows) const {
         for (const auto& contingency : BaseDictionary::dictionariesForKey(site_, "contingencies")) {
             const std::string code = textOf(contingency, "code"), text = textOf(contingency, "text");
-            rows.add(code.empty() ? localizedOrFallback("BRIEFING_CONTINGENCY"_S, "Contingency")
-                                  : vocabularyTitle("contingencies", code),
-                     text.empty() && !code.empty() ? vocabularyText("contingencies", code) : text);
+            rows.addNamed(titleOf("contingencies", contingency, "code"),
+                          localizedOrFallback("BRIEFING_CONTINGENCY"_S, "Contingency"),
+                          text.empty() && !code.empty() ? vocabularyText("contingencies", code) : text);
         }
         const PN<BaseDictionary> emergency = BaseDictionary::dictionaryForKey(site_, "emergency");
         for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
@@ -318,11 +324,12 @@ private:
             if (label.empty())
                 label = textOf(phone, "label");
             rows.add(label.empty() ? localizedOrFallback("BRIEFING_PHONE"_S, "Phone") : label,
-                     textOf(phone, "number"));
+                     textOrNumberOf(phone, "number"));
         }
         const std::string oxygen = localizedOrFallback("BRIEFING_OXYGEN"_S, "Oxygen");
         rows.add(oxygen, titlesOf("oxygen_places", emergency, "oxygen_places"));
-        rows.add(localizedOrFallback("BRIEFING_VHF"_S, "VHF channel"), textOf(emergency, "vhf_channel"));
+        rows.add(localizedOrFallback("BRIEFING_VHF"_S, "VHF channel"),
+                 textOrNumberOf(emergency, "vhf_channel"));
         rows.add(oxygen, textOf(emergency, "oxygen_location"));
         rows.add(localizedOrFallback("BRIEFING_CHAMBER"_S, "Recompression chamber"),
                  textOf(emergency, "chamber"));

@@ -22,6 +22,11 @@ std::string textOf(const PN<BaseDictionary>& record, KeyRef key) {
     return text && !trimmed(text->text()).empty() ? std::string(text->text()) : std::string();
 }
 
+std::string textOrNumberOf(const PN<BaseDictionary>& record, KeyRef key) {
+    const PN<BaseNumber> number = asBaseNumber(BaseDictionary::objectForKey(record, key));
+    return number ? format("%.0f", BaseObject::doubleValue(number)) : textOf(record, key);
+}
+
 std::string titlesOf(std::string_view vocabulary, const PN<BaseDictionary>& record, KeyRef key,
                      std::string_view between) {
     return vocabularyTitlesJoined(vocabulary, BaseDictionary::arrayForKey(record, key), between);

@@ -13,6 +13,8 @@ constexpr char separator[] = " · ";
 
 // A text that says something, as it was written; empty for anything else.
 std::string textOf(const PN<BaseDictionary>& record, KeyRef key);
+// The same for what may also have been stored as a whole number, such as that of a phone.
+std::string textOrNumberOf(const PN<BaseDictionary>& record, KeyRef key);
 // The titles of the codes under a key (BriefingVocabulary.h).
 std::string titlesOf(std::string_view vocabulary, const PN<BaseDictionary>& record, KeyRef key,
                      std::string_view between = separator);

@@ -209,6 +209,8 @@ private:
     const Owned<BaseStringArray> deletedDivesFiles_ = makeObject<BaseStringArray>();
     std::set<std::string> neededFiles_;
     std::map<std::string, double, std::less<>> receivedVersions_; // "modified" by the identifier
+    // When the diver took these dives from an archive. The log forgets it when it merges them.
+    std::map<std::string, double, std::less<>> archiveTimes_;
     bool hasFailed_ = false;                      // something that the host must hand in again
     std::vector<std::function<void()>> onCommit_; // what the group's changes add to all the above
 };
@@ -312,6 +314,8 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
+    if (local->dirty > 1)
+        archiveTimes_[std::string(uuid->text())] = local->dirty;
     const auto replaced = makeObject<BaseStringArray>();
     NN<LogEntry> result = remote;
     Origin origin = Origin::Store;
@@ -390,7 +394,9 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletio
     if (!local)
         return fail(failure, uuid);
     // The diver has brought the dive back from an archive: for the other devices, too.
-    if (local->entry && local->entry->modified() <= deletionTime && local->dirty > deletionTime) {
+    const auto archived = archiveTimes_.find(uuid->text());
+    const double archiveTime = archived == archiveTimes_.end() ? local->dirty : archived->second;
+    if (local->entry && local->entry->modified() <= deletionTime && archiveTime > deletionTime) {
         local->entry->setModified(LogEntry::timeOfChange(deletionTime));
         if (!log_->saveEntry(local->entry.nonNull())) {
             change.rollback();

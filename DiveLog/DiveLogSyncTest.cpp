@@ -288,6 +288,13 @@ TEST_F(DiveLogSyncTest, aDiveFromAnArchiveOutlivesOlderDeletions) {
     EXPECT_EQ(pending(), "a ");
     apply(R"({"deleted": [{"uuid": "a", "deleted": 2000000001}]})");
     EXPECT_EQ(storedDive("a"_S), "(none)");
+
+    // A store may tell the whole history.
+    save("b", R"("number": 1, "modified": 5)", DiveLogDatabase::Origin::Archive);
+    apply(R"({"dives": [{"uuid": "b", "start": 1000, "number": 1, "modified": 4},
+                        {"uuid": "b", "start": 1000, "number": 1, "modified": 5}],
+              "deleted": [{"uuid": "b", "deleted": 1900000000}]})");
+    EXPECT_EQ(pending(), "b ");
 }
 
 TEST_F(DiveLogSyncTest, aPhotoOfTwoDivesOutlivesOneInTheStore) {

@@ -55,9 +55,9 @@ struct FilmFrame {
         failed, // the film can't be read any further
     };
     Mark mark = Mark::frame;
-    int32_t reserved = 0;
-    int64_t time = 0;     // ns since the film's start
-    int64_t duration = 0; // ns; 0 when it isn't known
+    int32_t beginsShot = 0; // 1 when it is known to; only with a STEP
+    int64_t time = 0;       // ns since the film's start
+    int64_t duration = 0;   // ns; 0 when it isn't known
 };
 
 struct FilmAnswer {

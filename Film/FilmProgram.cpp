@@ -89,10 +89,10 @@ FilmFacts factsOf(const char* path, const char* newName) {
 // Frames
 
 // Says scaled frames. `decodedTimeBase` is that of their durations.
-FrameScaler::Use frameSayer(AVRational decodedTimeBase) {
-    return [decodedTimeBase](const AVFrame& frame, int64_t time) {
+FrameScaler::Use frameSayer(AVRational decodedTimeBase, bool beginsShot = false) {
+    return [=](const AVFrame& frame, int64_t time) {
         const int64_t duration = av_rescale_q(frame.pkt_duration, decodedTimeBase, nanoseconds);
-        if (!say(FilmFrame{.time = time, .duration = duration}))
+        if (!say(FilmFrame{.beginsShot = beginsShot, .time = time, .duration = duration}))
             return false;
         const size_t rowLength = static_cast<size_t>(frame.width) * 4;
         const auto height = static_cast<size_t>(frame.height);
@@ -120,7 +120,6 @@ bool sayAllFrames(FrameReader& film, FrameScaler& scaler) {
 // The frame that is shown at each step, or the first one before there is any, the first of each shot and the
 // last one; each only once.
 bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
-    const FrameScaler::Use sayFrame = frameSayer(film.timeBase());
     FrameHolder shown(av_frame_alloc()), next(av_frame_alloc());
     FrameReader::Result result = film.next(*next);
     ShotFinder shots;
@@ -128,7 +127,10 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
         return result == FrameReader::Result::frame &&
                av_rescale_q(next->pts, film.timeBase(), nanoseconds) <= time;
     };
-    const auto sayShown = [&] { return scaler.add(*shown, sayFrame) && scaler.finish(sayFrame); };
+    const auto sayShown = [&](bool beginsShot) {
+        const FrameScaler::Use sayFrame = frameSayer(film.timeBase(), beginsShot);
+        return scaler.add(*shown, sayFrame) && scaler.finish(sayFrame);
+    };
     const int64_t end = film.duration();
     for (int64_t time = 0; time < end + step; time += step) {
         const int64_t wanted = std::min(time, end);
@@ -142,10 +144,10 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
             std::swap(shown, next);
             result = film.next(*next);
             isNew = result != FrameReader::Result::frame || !shots.beginsShot(*shown, *next);
-            if (!isNew && !sayShown())
+            if (!isNew && !sayShown(true))
                 return false;
         }
-        if (isNew && !sayShown())
+        if (isNew && !sayShown(false))
             return false;
     }
     return true;

@@ -127,8 +127,8 @@ bool isPlain(const UWVideoSample& sample) {
 } // namespace
 
 void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram,
-                                const UWLevels& levels) {
-    samples_.push_back({time, analysis, analysis, histogram, levels});
+                                const UWLevels& levels, bool beginsShot) {
+    samples_.push_back({time, analysis, analysis, histogram, levels, beginsShot});
 }
 
 // A fade leads within a few samples from full light to black or white, to another scene or to the film's end.
@@ -177,7 +177,7 @@ void UWVideoTimeline::leaveOutFades() {
                 usualDistance / 2;
     }
     for (size_t i = 0; i < count; ++i)
-        isLeftOut[i] = isLeftOut[i] && !isCrossFade[i];
+        isLeftOut[i] = isLeftOut[i] && !isCrossFade[i] && (!samples_[i].beginsShot || isPlain(samples_[i]));
     if (std::ranges::find(isLeftOut, false) == isLeftOut.end())
         return; // a film of the night
     size_t index = 0;
@@ -195,7 +195,7 @@ void UWVideoTimeline::findScenes(double cutThreshold) {
 
     uint32_t scene = 0;
     for (size_t i = 1; i < samples_.size(); ++i) {
-        if (distances[i] > cutThreshold) {
+        if (distances[i] > (samples_[i].beginsShot ? quietDistance : cutThreshold)) {
             ++scene;
         } else if (distances[i] > quietDistance) {
             std::vector<float> around;

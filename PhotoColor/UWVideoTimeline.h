@@ -27,7 +27,8 @@ struct UWVideoSample {
     UWAnalysis smoothed; // what the correction uses
     UWHistogram histogram;
     UWLevels levels;
-    uint32_t scene = 0; // counts from 0; a cut begins the next one
+    bool beginsShot = false; // as far as it is known
+    uint32_t scene = 0;      // counts from 0; a cut begins the next one
 };
 
 // How the light changes in the course of a film. Corrections that follow it neither flicker nor mix the
@@ -36,7 +37,7 @@ class UWVideoTimeline {
 public:
     // Samples come in the order of their times.
     void addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram,
-                   const UWLevels& levels);
+                   const UWLevels& levels, bool beginsShot = false);
 
     // Once all samples are there: leaves out black and white ones and those amid a fade, which tell nothing
     // about the water, finds the scenes, and evens out the analyses within each of them over some `tau`

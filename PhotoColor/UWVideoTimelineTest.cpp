@@ -172,6 +172,20 @@ TEST(UWVideoTimeline, leavesOutFades) {
     }
 }
 
+// Known to begin there, a short dark shot of a lively film is neither a fade nor part of the scene before.
+TEST(UWVideoTimeline, keepsKnownShotsApart) {
+    UWVideoTimeline timeline;
+    const float shares[] = {0, 0.2F, 0.4F, 0.6F, 0.8F};
+    for (const float share : shares)
+        timeline.addSample(share, {}, histogramWithShare(share), levelsInLight(share == 0.4F ? 0.4 : 1),
+                           share == 0.4F);
+    timeline.smoothTimeline(0, 0.3);
+    std::vector<uint32_t> scenes;
+    for (const UWVideoSample& sample : timeline.samples())
+        scenes.push_back(sample.scene);
+    EXPECT_EQ(scenes, (std::vector<uint32_t>{0, 0, 1, 1, 1}));
+}
+
 TEST(UWVideoTimeline, keepsCrossFadesToADarkerScene) {
     const UWLevels reef = levelsInLight(1), night = levelsInLight(0.4, true);
     UWVideoTimeline timeline;

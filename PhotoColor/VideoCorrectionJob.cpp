@@ -182,7 +182,7 @@ std::string FilmCorrection::analyse() {
         if (!reader.read(frame_.data(), frame_.size()))
             break;
         timeline_.addSample(inSeconds(frame.time), UWAnalysis::analyseImage(frameView(), job_.settings),
-                            frameHistogram(frameView()), frameLevels(frameView()));
+                            frameHistogram(frameView()), frameLevels(frameView()), frame.beginsShot != 0);
         const double part = inSeconds(frame.time) / inSeconds(facts_.duration);
         job_.progress(job_.number, analysisShare * std::min(1.0, part));
     }

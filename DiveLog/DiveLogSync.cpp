@@ -360,22 +360,32 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     });
 }
 
-// Two devices that read the same dive computer before they hear of each other have each dive twice. The one
-// here gives way when there is nothing to it but the download. The store doesn't know it.
+// Two devices that read the same dive computer, or the same file, before they hear of each other have each
+// dive twice. The one here gives way when there is nothing to it but the download, or when the other one
+// tells the same to the letter. The store doesn't know it.
 bool DiveLogSync::RemoteChanges::replaceDownloads(const NN<LogEntry>& remote,
                                                   const NN<BaseStringArray>& replaced) const {
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(remote->dictionary(), "computer");
     const bool hasProfile =
         BaseArray::count(BaseDictionary::arrayForKey(remote->dictionary(), "samples")) > 0;
+    // Only one: of old dives a file may know no more than the day and the number.
     return SQLWrapper::executeQuery(
-        log_->connection_,
-        "DELETE FROM dives WHERE fingerprint=? AND computer_serial=? AND dirty<>0 AND "
-        "CASE WHEN json_valid(representation) THEN "
-        "json_extract(representation, '$.modified')=json_extract(representation, '$.created') AND "
-        "(? OR coalesce(json_array_length(representation, '$.samples'), 0)=0) END "
-        "RETURNING uuid"_S,
-        BaseDictionary::stringForKey(computer, "fingerprint"),
-        BaseDictionary::stringForKey(computer, "serial"), hasProfile, replaced);
+               log_->connection_,
+               "DELETE FROM dives WHERE uuid=(SELECT uuid FROM dives WHERE start=? AND dirty<>0 AND "
+               "fingerprint IS NULL AND CASE WHEN json_valid(representation) THEN "
+               "json_remove(representation, '$.uuid', '$.number', '$.created', '$.modified')="
+               "json_remove(?, '$.uuid', '$.number', '$.created', '$.modified') END "
+               "ORDER BY number<>? LIMIT 1) RETURNING uuid"_S,
+               remote->start(), remote->storedText(), remote->number(), replaced) &&
+           SQLWrapper::executeQuery(
+               log_->connection_,
+               "DELETE FROM dives WHERE fingerprint=? AND computer_serial=? AND dirty<>0 AND "
+               "CASE WHEN json_valid(representation) THEN "
+               "json_extract(representation, '$.modified')=json_extract(representation, '$.created') AND "
+               "(? OR coalesce(json_array_length(representation, '$.samples'), 0)=0) END "
+               "RETURNING uuid"_S,
+               BaseDictionary::stringForKey(computer, "fingerprint"),
+               BaseDictionary::stringForKey(computer, "serial"), hasProfile, replaced);
 }
 
 void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletion) {

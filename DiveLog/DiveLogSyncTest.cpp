@@ -207,6 +207,23 @@ TEST_F(DiveLogSyncTest, aDownloadGivesWayToThatOfAnotherDevice) {
     EXPECT_EQ(pending(), "edited ");
 }
 
+// Two devices have read one file. It tells no more of the first two dives than their numbers.
+TEST_F(DiveLogSyncTest, aDiveFromAFileGivesWayToTheSameOfAnotherDevice) {
+    save("a", R"("number": 1, "created": 5, "modified": 6)");
+    save("b", R"("number": 2, "created": 5, "modified": 6)");
+    save("edited", R"("number": 3, "created": 5, "modified": 6, "notes": "n")");
+    const auto applyTheirs = [&](const char* uuid, const std::string& keys) {
+        return apply("{\"dives\": [" + json(diveAt(uuid, 1000, keys)->dictionary()) + "]}");
+    };
+    EXPECT_THAT(applyTheirs("y", R"("number": 2, "created": 7, "modified": 7)"),
+                testing::HasSubstr(R"("deleted":["b"])"));
+    EXPECT_EQ(pending(), "a edited ");
+    applyTheirs("x", R"("number": 8, "created": 7, "modified": 7)"); // in a log with other dives
+    applyTheirs("z", R"("number": 3, "created": 7, "modified": 7)");
+    EXPECT_EQ(pending(), "edited ");
+    EXPECT_EQ(stored("SELECT uuid FROM dives ORDER BY uuid"), "edited x y z ");
+}
+
 // The other device has removed the photo from the store, and the merged dive shows it.
 TEST_F(DiveLogSyncTest, aPhotoThatOutlivesAMergeIsOfferedAgain) {
     write("photos/p.jpg", "x");

@@ -68,8 +68,11 @@ struct SketchParameter {
             return;
         const auto errors = makeObject<BaseDictionary>();
         validateSketch(given, "", errors, &seabed);
-        if (BaseDictionary::count(errors) == 0)
-            sketch = makeObject<BaseDictionary>(CopyMode::Shared, *given);
+        if (BaseDictionary::count(errors) > 0)
+            return;
+        sketch = makeObject<BaseDictionary>(CopyMode::Shared, *given);
+        if (seabed)
+            seabed->coverFrame();
     }
     explicit operator bool() const { return static_cast<bool>(sketch); }
 

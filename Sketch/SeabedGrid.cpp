@@ -130,6 +130,39 @@ NN<BaseDictionary> SeabedGrid::encode() const {
     return stored;
 }
 
+void SeabedGrid::setCountsForFrame() {
+    const auto countFor = [this](double length) {
+        return static_cast<uint32_t>(
+            std::clamp<double>(std::ceil(length / cell - 1e-9), 1, maximumCellsPerSide));
+    };
+    columns = countFor(frame.x);
+    rows = countFor(frame.y);
+}
+
+void SeabedGrid::coverFrame() {
+    SeabedGrid covering = *this;
+    covering.setCountsForFrame();
+    if (isEmpty() || (covering.columns <= columns && covering.rows <= rows))
+        return;
+    const double neededFactor = std::max(frame.x, frame.y) / cell / maximumCellsPerSide;
+    const double factor = std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0));
+    const SeabedGrid old = coarsened(static_cast<uint32_t>(factor));
+    covering.cell = old.cell;
+    covering.setCountsForFrame();
+    covering.columns = std::max(covering.columns, old.columns);
+    covering.rows = std::max(covering.rows, old.rows);
+    covering.depths.clear();
+    covering.nature.clear();
+    for (uint32_t row = 0; row < covering.rows; ++row)
+        for (uint32_t column = 0; column < covering.columns; ++column) {
+            const size_t nearest =
+                old.indexOf(std::min(column, old.columns - 1), std::min(row, old.rows - 1));
+            covering.depths.push_back(old.depths[nearest]);
+            covering.nature.push_back(old.hasNatures() ? old.nature[nearest] : SeabedNature::None);
+        }
+    *this = std::move(covering);
+}
+
 double SeabedGrid::depthAt(double x, double y) const {
     if (isEmpty())
         return 0;

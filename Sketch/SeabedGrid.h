@@ -56,6 +56,10 @@ struct SeabedGrid : SeabedLattice {
     // For the sketch's key "seabed".
     NN<BaseDictionary> encode() const;
 
+    // Goes on with the depths of its border where the sketch's frame has grown beyond the relief, which has
+    // larger cells then if it must. The depth under a point stays the same but for that.
+    void coverFrame();
+
     // Under a point, which may lie beside the grid: there the nearest cell counts.
     double depthAt(double x, double y) const;
     SeabedNature natureAt(double x, double y) const;
@@ -89,6 +93,9 @@ struct SeabedGrid : SeabedLattice {
     // Gives each cell under water that has no nature yet one that fits its depth and slope. The same seed
     // gives the same bottom.
     void fillNature(uint32_t seed, bool isTemperate);
+
+    // As many cells as the frame needs, up to the limit.
+    void setCountsForFrame();
 
     // Within the storable range and in steps of 0.1 m.
     static float storableDepth(double depth);

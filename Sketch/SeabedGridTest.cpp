@@ -42,6 +42,35 @@ TEST(SeabedGrid, storesDecimetresWithinItsRange) {
     EXPECT_EQ(decoded->nature, grid.nature);
 }
 
+TEST(SeabedGrid, growsWithItsFrame) {
+    const struct {
+        PlanPoint frame;
+        double cell;
+        uint32_t columns;
+        uint32_t rows;
+    } cases[] = {
+        {{3, 2}, 1, 3, 2},        {{2, 1}, 1, 3, 2},     {{5, 1}, 1, 5, 2},
+        {{2.5, 300}, 1, 3, 300},  {{301, 4}, 2, 151, 2}, // larger cells, as a new relief has them
+        {{20000, 1}, 67, 299, 1},
+    };
+    for (const auto& [frame, cell, columns, rows] : cases)
+        for (const SeabedLook look : {SeabedLook::Blocks, SeabedLook::Smooth}) {
+            const SeabedGrid old = gridOf(3, {4, 4, 8, 6, 6, 9}, look);
+            SeabedGrid grid = old;
+            grid.frame = frame;
+            grid.coverFrame();
+            EXPECT_EQ(grid.cell, cell) << frame.x;
+            EXPECT_EQ(grid.columns, columns) << frame.x;
+            EXPECT_EQ(grid.rows, rows) << frame.x;
+            EXPECT_EQ(grid.depths.size(), grid.cellCount());
+            for (const double x : {-1.0, 0.7, 2.9, 4.5, 400.0})
+                for (const double y : {0.2, 1.4, 7.0})
+                    if (cell == 1) {
+                        EXPECT_DOUBLE_EQ(grid.depthAt(x, y), old.depthAt(x, y)) << x << " " << y;
+                    }
+        }
+}
+
 TEST(SeabedGrid, usesNoPartOfAReliefThatIsDamaged) {
     BaseAutoreleasePool pool;
     SeabedGrid grid = gridOf(2, {1, 2, 3, 4});

@@ -248,17 +248,12 @@ void applyRelief(SeabedGrid& grid, const PN<BaseDictionary>& item) {
 
 SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double requestedCell) {
     const auto [width, height] = sketchFrame(sketch);
-    const auto cellsFor = [](double length, double cellSize) {
-        return static_cast<uint32_t>(
-            std::clamp<double>(std::ceil(length / cellSize - 1e-9), 1, maximumCellsPerSide));
-    };
     SeabedGrid grid;
     grid.frame = {width, height};
     grid.cell =
         requestedCell > 0 ? std::clamp(requestedCell, 0.5, 100.0) : seabedCellForExtent(width, height);
     grid.cell = std::max(grid.cell, std::max(width, height) / maximumCellsPerSide);
-    grid.columns = cellsFor(width, grid.cell);
-    grid.rows = cellsFor(height, grid.cell);
+    grid.setCountsForFrame();
 
     const std::vector<Owned<BaseDictionary>> items = itemsOf(sketch);
     const double stated = number(sketch, "bottom");

@@ -154,6 +154,7 @@ void SketchScene::loadSeabed() {
     SeabedGrid& seabed = content_.seabed;
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
+        seabed.coverFrame();
         content_.hasStoredSeabed = true;
         seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&

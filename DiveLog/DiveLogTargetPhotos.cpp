@@ -28,9 +28,7 @@ PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, KeyRef para
         context.rejectParameters({parameter});
     } else {
         entry->dictionary()->setObjectForKey(photos, "photos");
-        const double typed = entry->typed();
         entry->markChanged(entry);
-        entry->setTyped(typed);
         if (log->saveEntry(entry.nonNull()) && transaction.commit()) {
             DiveLogTarget::notifyDidChange(BaseArray::arrayWithObjects({entry->uuid()}));
             context.answer->setObjectForKey(entry->dictionary(), "dive");

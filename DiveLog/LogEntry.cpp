@@ -174,7 +174,18 @@ NN<BaseArray> LogEntry::photos() const {
 }
 
 void LogEntry::markChanged(const PN<LogEntry>& stored) {
+    const auto typedPart = [](const LogEntry& entry) {
+        const NN<BaseDictionary> part = copyOf(*entry.dictionary_, CopyMode::Shared);
+        for (const KeyRef key :
+             {KeyRef("photos"), KeyRef("removed_photos"), KeyRef("modified"), KeyRef("typed")})
+            part->removeObjectForKey(key);
+        return part;
+    };
+    const double typed = stored ? stored->typed() : NAN;
+    const bool isSameText = stored && typedPart(*this)->isEqual(*typedPart(*stored));
     setModified(std::max(currentTime(), stored ? timeOfChange(stored->modified()) : 0));
+    if (isSameText)
+        setTyped(typed);
 }
 
 double LogEntry::typed() const {

@@ -78,7 +78,8 @@ public:
     static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
     // The "modified" of the last version in which more than photos was changed: with a photo from another
-    // device comes an older text. The dive keeps it as "typed", which counts only for its own "modified".
+    // device, or a form that was closed unchanged, comes an older text. The dive keeps it as "typed", which
+    // counts only for its own "modified".
     double typed() const;
     void setTyped(double time);
 

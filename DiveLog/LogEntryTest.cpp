@@ -63,6 +63,22 @@ TEST(LogEntryTest, isChangedLaterThanTheVersionItWasMadeOn) {
               "[1.7e+15,1.70000000000001e+15,1.70000000000002e+15]");
 }
 
+TEST(LogEntryTest, keepsTheTimeOfItsTextWhenOnlyPhotosChange) {
+    BaseAutoreleasePool pool;
+    const auto changed = [](const char* keys, const NN<LogEntry>& stored) {
+        const Owned<LogEntry> entry = dive(keys);
+        entry->markChanged(stored);
+        return entry;
+    };
+    const auto withPhoto =
+        changed(R"("notes": "n", "photos": [{"uuid": "p"}])", dive(R"("modified": 5, "notes": "n")"));
+    EXPECT_EQ(withPhoto->typed(), 5);
+    const auto savedAgain = changed(R"("notes": "n")", withPhoto);
+    EXPECT_EQ(savedAgain->typed(), 5);
+    const auto edited = changed(R"("notes": "m")", savedAgain);
+    EXPECT_EQ(edited->typed(), edited->modified());
+}
+
 TEST(LogEntryTest, saysWhatIsWrong) {
     BaseAutoreleasePool pool;
     const struct {

@@ -139,28 +139,41 @@ void SeabedGrid::setCountsForFrame() {
     rows = countFor(frame.y);
 }
 
+SeabedGrid SeabedGrid::resized(uint32_t newColumns, uint32_t newRows) const {
+    SeabedGrid result = *this;
+    result.columns = newColumns;
+    result.rows = newRows;
+    result.depths.clear();
+    result.nature.clear();
+    for (uint32_t row = 0; row < newRows; ++row)
+        for (uint32_t column = 0; column < newColumns; ++column) {
+            const size_t nearest = indexOf(std::min(column, columns - 1), std::min(row, rows - 1));
+            result.depths.push_back(depths[nearest]);
+            result.nature.push_back(hasNatures() ? nature[nearest] : SeabedNature::None);
+        }
+    return result;
+}
+
 void SeabedGrid::coverFrame() {
-    SeabedGrid covering = *this;
-    covering.setCountsForFrame();
-    if (isEmpty() || (covering.columns <= columns && covering.rows <= rows))
+    SeabedGrid needed = *this;
+    needed.setCountsForFrame();
+    if (isEmpty() || (needed.columns <= columns && needed.rows <= rows))
         return;
     const double neededFactor = std::max(frame.x, frame.y) / cell / maximumCellsPerSide;
     const double factor = std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0));
-    const SeabedGrid old = coarsened(static_cast<uint32_t>(factor));
-    covering.cell = old.cell;
-    covering.setCountsForFrame();
-    covering.columns = std::max(covering.columns, old.columns);
-    covering.rows = std::max(covering.rows, old.rows);
-    covering.depths.clear();
-    covering.nature.clear();
-    for (uint32_t row = 0; row < covering.rows; ++row)
-        for (uint32_t column = 0; column < covering.columns; ++column) {
-            const size_t nearest =
-                old.indexOf(std::min(column, old.columns - 1), std::min(row, old.rows - 1));
-            covering.depths.push_back(old.depths[nearest]);
-            covering.nature.push_back(old.hasNatures() ? old.nature[nearest] : SeabedNature::None);
-        }
-    *this = std::move(covering);
+    const SeabedGrid coarse = coarsened(static_cast<uint32_t>(factor));
+    needed.cell = coarse.cell;
+    needed.setCountsForFrame();
+    const PlanPoint corner = frame;
+    *this = coarse.resized(std::max(needed.columns, coarse.columns), std::max(needed.rows, coarse.rows));
+    frame = corner;
+}
+
+void SeabedGrid::trimToFrame() {
+    SeabedGrid needed = *this;
+    needed.setCountsForFrame();
+    if (!isEmpty() && (needed.columns < columns || needed.rows < rows))
+        *this = resized(std::min(needed.columns, columns), std::min(needed.rows, rows));
 }
 
 double SeabedGrid::depthAt(double x, double y) const {

@@ -59,6 +59,9 @@ struct SeabedGrid : SeabedLattice {
     // Goes on with the depths of its border where the sketch's frame has grown beyond the relief, which has
     // larger cells then if it must. The depth under a point stays the same but for that.
     void coverFrame();
+    // Without the cells beyond a frame that has shrunk. They stay in a stored relief, for the frame may grow
+    // again.
+    void trimToFrame();
 
     // Under a point, which may lie beside the grid: there the nearest cell counts.
     double depthAt(double x, double y) const;
@@ -96,6 +99,8 @@ struct SeabedGrid : SeabedLattice {
 
     // As many cells as the frame needs, up to the limit.
     void setCountsForFrame();
+    // New cells are like the nearest old one.
+    SeabedGrid resized(uint32_t newColumns, uint32_t newRows) const;
 
     // Within the storable range and in steps of 0.1 m.
     static float storableDepth(double depth);

@@ -71,6 +71,16 @@ TEST(SeabedGrid, growsWithItsFrame) {
         }
 }
 
+TEST(SeabedGrid, endsWithItsFrameForReaders) {
+    SeabedGrid grid = gridOf(3, {4, 4, 8, 6, 6, 9});
+    grid.frame = {1.5, 1};
+    grid.trimToFrame();
+    EXPECT_THAT(grid.depths, ElementsAre(4, 4));
+    grid.frame = {9, 9};
+    grid.trimToFrame();
+    EXPECT_EQ(grid.cellCount(), 2) << "it doesn't grow";
+}
+
 TEST(SeabedGrid, usesNoPartOfAReliefThatIsDamaged) {
     BaseAutoreleasePool pool;
     SeabedGrid grid = gridOf(2, {1, 2, 3, 4});

@@ -155,6 +155,7 @@ void SketchScene::loadSeabed() {
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
         seabed.coverFrame();
+        seabed.trimToFrame();
         content_.hasStoredSeabed = true;
         seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&

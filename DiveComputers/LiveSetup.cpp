@@ -125,7 +125,6 @@ PN<GasBlend> LiveSetup::gasFromDictionary(const PN<BaseDictionary>& dictionary) 
         oxygen /= percent;
     const PN<GasBlend> gas = GasBlend::fromFractions(oxygen, helium);
     if (gas)
-        gas->setActive(!BaseDictionary::objectForKey(dictionary, "active") ||
-                       BaseDictionary::boolForKey(dictionary, "active"));
+        gas->setActive(BaseDictionary::boolForKey(dictionary, "active", true));
     return gas;
 }

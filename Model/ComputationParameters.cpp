@@ -174,8 +174,7 @@ void ComputationParameters::loadDiverParameters(const NN<BaseDictionary>& diver)
 void ComputationParameters::loadAdvancedParameters(const NN<BaseDictionary>& advanced) {
     emergencyFactor_ = numberFromDictionary(advanced, "Surface_air_consumption_factor_emergency", 2);
     gasPlanning_ = {timeFromDictionary(advanced, "Gas_planning_problem_solving_time", 60),
-                    !BaseDictionary::objectForKey(advanced, "Gas_planning_real_gas") ||
-                        BaseDictionary::boolForKey(advanced, "Gas_planning_real_gas"),
+                    BaseDictionary::boolForKey(advanced, "Gas_planning_real_gas", true),
                     BaseDictionary::boolForKey(advanced, "Gas_planning_return_same_way")};
     decompressionModel_ = readEnumValue(advanced, "Decompression_model", DecompressionModel::ZH16C);
     waterVaporModel_ = readEnumValue(advanced, "WaterVapor_model", WaterVaporModel::Schneider);

@@ -97,8 +97,8 @@ PN<BaseObject> BaseDictionary::objectForKey(const PN<BaseDictionary>& dictionary
 
 // What these read is released at once, and burdens no autorelease pool: a dive has thousands of numbers.
 
-bool BaseDictionary::boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
-    return boolValue(Owned<BaseObject>(objectForKey(dictionary, key)));
+bool BaseDictionary::boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue) {
+    return boolValue(Owned<BaseObject>(objectForKey(dictionary, key)), defaultValue);
 }
 
 int32_t BaseDictionary::intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue) {

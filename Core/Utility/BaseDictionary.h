@@ -40,7 +40,7 @@ public:
     // Reading. A null dictionary, a null key and an absent key answer the default.
     static uint32_t count(const PN<BaseDictionary>& dictionary);
     static PN<BaseObject> objectForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
-    static bool boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    static bool boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue = false);
     static int32_t intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue = 0);
     static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0);
     static double doubleForKey(const PN<BaseDictionary>& dictionary, KeyRef key, double defaultValue = NAN,

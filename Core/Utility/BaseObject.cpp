@@ -174,9 +174,9 @@ void BaseObject::observeValueForKeyPath(const NN<BaseString>&, const PN<BaseObje
 
 // Values
 
-bool BaseObject::boolValue(const PN<BaseObject>& object) {
-    if (!object)
-        return false;
+bool BaseObject::boolValue(const PN<BaseObject>& object, bool defaultValue) {
+    if (!object || hasClass(object, BaseNull::className))
+        return defaultValue;
     if (hasClass(object, BaseNumber::className))
         return static_cast<BaseNumber&>(*object).boolValue();
     if (hasClass(object, BaseString::className)) {

@@ -72,8 +72,9 @@ public:
     static bool hasClass(const PN<BaseObject>& object, const char* className);
 
     // The object's value as another type. Null, and objects that are neither numbers nor strings, give the
-    // default; for boolValue every object is true but false, 0 and the texts "false" (in any case) and "0".
-    static bool boolValue(const PN<BaseObject>& object);
+    // default. For boolValue only null does, also that of JSON: every other object is true but false, 0 and
+    // the texts "false" (in any case) and "0".
+    static bool boolValue(const PN<BaseObject>& object, bool defaultValue = false);
     static int32_t intValue(const PN<BaseObject>& object, int32_t defaultValue = 0);
     static int64_t int64Value(const PN<BaseObject>& object, int64_t defaultValue = 0);
     // For values from outside: a finite number, else the default. A boolean is none, and neither is a text,

@@ -104,7 +104,7 @@ TEST(BaseObject, convertsToPlainValues) {
         {nullptr, false, 7, 7, "none"},
         {makeObject<PlainObject>(), true, 7, 7, "none"},
         {makeObject<BaseDictionary>(), true, 7, 7, "none"},
-        {BaseNull::sharedInstance(), true, 7, 7, "none"},
+        {BaseNull::sharedInstance(), false, 7, 7, "none"},
         {number(0), false, 0, 0, "0"},
         {number(2.5), true, 3, 2.5, "2.5"},
         {text("12"), true, 12, 12, "12"},

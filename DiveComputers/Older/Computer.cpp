@@ -3,7 +3,6 @@
 #include "Core/Configuration/BaseLocalizationManager.h"
 #include "Core/IO/BaseFile.h"
 #include "Core/Utility/BaseDate.h"
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
 #include "DiveComputers/LiveSetup.h"
 #include "Model/CompositeUnit.h"
@@ -63,9 +62,8 @@ void Computer::readSettings(const NN<BaseDictionary>& settings) {
         setPoint_ = number("set_point");
     gradientFactors_ = {LiveSetup::gradientFactor(number("GF_low"), gradientFactors_.low),
                         LiveSetup::gradientFactor(number("GF_hi"), gradientFactors_.high)};
-    const PN<BaseObject> isDisabled = BaseDictionary::objectForKey(settings, "Disable_Helium_Penalty");
-    if (isDisabled && !asBaseNull(isDisabled))
-        isHeliumPenaltyDisabled_ = boolValue(isDisabled);
+    isHeliumPenaltyDisabled_ =
+        BaseDictionary::boolForKey(settings, "Disable_Helium_Penalty", isHeliumPenaltyDisabled_);
     applyUnits();
 }
 

@@ -55,7 +55,7 @@ DiveLogDatabase::Columns::Columns(const NN<LogEntry>& entry)
       decoDuration(BaseDictionary::doubleForKey(entry->computedValues(), "deco_duration")),
       mode(BaseDictionary::stringForKeyWithDefault(entry->dictionary(), "mode", "OPEN_CIRCUIT"_S).nonNull()),
       tags(tagsText(entry->dictionary())), photoCount(BaseArray::count(entry->photos())),
-      hasComputer(BaseDictionary::objectForKey(entry->dictionary(), "computer")) {
+      hasComputer(BaseDictionary::boolForKey(entry->dictionary(), "computer")) {
     summary->setDoubleForKey(decoDuration, "deco_duration");
     summaryText = BaseObject::toStringWithFormat(summary, TextFormat::storedJSON);
 }

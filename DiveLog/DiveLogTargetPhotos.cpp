@@ -1,5 +1,6 @@
 #include "Core/Cryptography/BaseUUID.h"
 #include "Core/IO/BaseFile.h"
+#include "Core/Utility/BaseNull.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "DiveLog/LogEntry.h"
 
@@ -74,7 +75,8 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
         photos->addObject(photo);
         const double latitude = BaseDictionary::numberForKey(photo, "latitude");
         const double longitude = BaseDictionary::numberForKey(photo, "longitude");
-        if (!BaseDictionary::objectForKey(dive, "entry") && !std::isnan(latitude) && !std::isnan(longitude))
+        if (!BaseDictionary::dictionaryForKey(dive, "entry") && !std::isnan(latitude) &&
+            !std::isnan(longitude))
             dive->setObjectForKey(BaseDictionary::dictionaryWithKeysAndValues(
                                       {{"latitude", latitude}, {"longitude", longitude}}),
                                   "entry");
@@ -84,8 +86,8 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
 
 void updatePhoto(const Log& log, ApiHandlerContext& context) {
     const PN<BaseString> caption = text(context.parameters, "caption");
-    const bool changesCover = BaseDictionary::objectForKey(context.parameters, "is_cover").get();
-    const bool isCover = BaseDictionary::boolForKey(context.parameters, "is_cover");
+    const PN<BaseObject> cover = BaseDictionary::objectForKey(context.parameters, "is_cover");
+    const bool changesCover = cover && !asBaseNull(cover), isCover = BaseObject::boolValue(cover);
     modifyEntry(log, context, "photo_uuid", [&](const NN<BaseDictionary>&, const NN<BaseArray>& photos) {
         const uint32_t index = photoIndex(photos, text(context.parameters, "photo_uuid"));
         if (index == BaseArray::notFound)

@@ -238,8 +238,8 @@ RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
                             .gas = std::trunc(number("gas")),
                             .setPoint = number("setpoint"),
                             .isOpenCircuit = BaseDictionary::boolForKey(sample, "open_circuit")});
-        hasRecordedStops_ = hasRecordedStops_ || BaseDictionary::objectForKey(sample, "deco_depth") ||
-                            BaseDictionary::objectForKey(sample, "ndl");
+        const ReplayRow& recorded = samples_.back().recorded;
+        hasRecordedStops_ |= !std::isnan(recorded.stopDepth) || !std::isnan(recorded.noStopTime);
     }
     const auto cylinders = BaseDictionary::dictionariesForKey(entry, "cylinders");
     firstGas_ = diluentCylinderIndex(entry, cylinders).value_or(0);

@@ -1,6 +1,7 @@
 #include "DiveLog/DiveReplay.h"
 
 #include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseNull.h"
 #include "DiveLog/RecordedDiveTest.h"
 
 #include <gtest/gtest.h>
@@ -49,7 +50,8 @@ TEST(DiveReplay, hasARowForEveryNthSampleAndTheLast) {
         const PN<BaseDictionary> replay = replayComputerDive(entry, 0.3, 0.8, 6);
         ASSERT_EQ(static_cast<bool>(replay), i >= 2);
         samples->addObject("no sample");
-        samples->addObject(BaseDictionary::dictionaryWithKeysAndValues({{"t", 100 + 10 * i}, {"depth", 20}}));
+        samples->addObject(BaseDictionary::dictionaryWithKeysAndValues(
+            {{"t", 100 + 10 * i}, {"depth", 20}, {"ndl", BaseNull::sharedInstance()}}));
     }
     std::string times;
     for (const auto& row : rowsOf(replayComputerDive(entry, 0.3, 0.8, 6)))

@@ -102,6 +102,11 @@ TEST(LogEntryFromComputer, convertsAndSummarisesTheProfile) {
     EXPECT_EQ(keysOf(converted(R"("start": 0, "cns_start": 12, "samples": [{"cns": 12}, {"cns": 25}])"),
                      {"cns_start", "cns_end", "samples"}),
               R"({"cns_end":0.25,"cns_start":0.12,"samples":[{"cns":0.12},{"cns":0.25}]})");
+    // A host may have written null for what the record of a download lacks.
+    EXPECT_EQ(keysOf(converted(std::string(rebreather) +
+                               R"("cns_start": null, "samples": [{"cns": 0.5, "open_circuit": null}])"),
+                     {"cns_end", "mode", "samples"}),
+              R"({"cns_end":0.5,"mode":"CLOSED_CIRCUIT_REBREATHER","samples":[{"cns":0.5}]})");
 }
 
 TEST(LogEntryFromComputer, givesEachGasARole) {

@@ -1,5 +1,6 @@
 #include "DiveLog/LogEntry.h"
 
+#include "Core/Utility/BaseNull.h"
 #include "DiveLog/DiveNumbers.h"
 #include "Model/LogNames.h"
 
@@ -7,8 +8,10 @@
 #include <optional>
 
 namespace {
+// Hosts may write null for what a record doesn't tell.
 void copyValue(const PN<BaseDictionary>& source, const NN<BaseDictionary>& target, KeyRef key) {
-    if (const PN<BaseObject> value = BaseDictionary::objectForKey(source, key))
+    const PN<BaseObject> value = BaseDictionary::objectForKey(source, key);
+    if (value && !asBaseNull(value))
         target->setObjectForKey(value, key);
 }
 
@@ -226,8 +229,7 @@ private:
 
     const char* roleOf(const std::vector<Owned<BaseDictionary>>& mixes, uint32_t index) const {
         const PN<BaseDictionary> mix = mixes[index];
-        const bool saysWhetherDiluent = BaseDictionary::objectForKey(mix, "diluent").get();
-        if (saysWhetherDiluent ? BaseDictionary::boolForKey(mix, "diluent") : isRebreather_ && index == 0)
+        if (BaseDictionary::boolForKey(mix, "diluent", isRebreather_ && index == 0))
             return "diluent";
         if (isRebreather_)
             return "bailout";
@@ -241,7 +243,7 @@ private:
     const NN<BaseDictionary>& record_;
     // The engine's own live computer counts CNS in percent, others in fractions. Only its records have this
     // key.
-    const bool isLive_ = BaseDictionary::objectForKey(record_, "cns_start").get();
+    const bool isLive_ = !std::isnan(numberIn(record_, "cns_start"));
     // Without one each sample has a no-stop time of 0, as if the diver had to go up at once.
     const bool hasDecoModel_ = !isMode("Apnea") && !isMode("DepthGauge");
     const Owned<BaseDictionary> dive_ = makeObject<BaseDictionary>(32);
@@ -338,7 +340,7 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     for (const KeyRef key : measured)
         copyValue(converted, merged, key);
     for (const KeyRef key : {KeyRef("entry"), KeyRef("exit")})
-        if (!BaseDictionary::objectForKey(stored, key))
+        if (!BaseDictionary::dictionaryForKey(stored, key))
             copyValue(converted, merged, key);
     // What goes with a profile is not replaced by a record without one.
     if (hasProfile(stored) && !hasProfile(converted))

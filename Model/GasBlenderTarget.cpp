@@ -102,9 +102,9 @@ void analyse(ApiHandlerContext& context) {
 
 void findBestMix(ApiHandlerContext& context) {
     context.logOthersThan({"depth", "max_ppo2", "max_end", "max_density"}, context.parameters);
-    if (!BaseDictionary::objectForKey(context.parameters, "depth"))
-        return context.rejectParameters({"depth"});
     const double depth = number(context, "depth", NAN);
+    if (std::isnan(depth))
+        return context.rejectParameters({"depth"});
     GasFractions mix{};
     if (!bestMixForDepth(depth, number(context, "max_ppo2", 1.4), number(context, "max_end", 30),
                          number(context, "max_density", 5.2), mix)) {

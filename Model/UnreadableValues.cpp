@@ -23,7 +23,8 @@ void UnreadableValues::add(const NN<BaseDictionary>& dictionary, KeyRef key, dou
 }
 
 void UnreadableValues::addItemWithout(const NN<BaseDictionary>& item, KeyRef key) {
-    if (collecting && collecting->list_ && !BaseDictionary::objectForKey(item, key))
+    const PN<BaseObject> sent = BaseDictionary::objectForKey(item, key);
+    if (collecting && collecting->list_ && (!sent || asBaseNull(sent)))
         collecting->note("Missing parameter"_S, key);
 }
 

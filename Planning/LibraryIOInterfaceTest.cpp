@@ -62,7 +62,7 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotPlan) {
         {planRequest("dive_plan", "{}"), 5, R"("Instructions" : "Missing parameter")"},
         {planRequest("dive_plan", levels, R"({"Diver_parameters": {"GF_low": 7}})"), 5, R"("GF_low" : ")"},
         {planRequest("dive_plan", withValue(R"("Surface_altitude": null)"),
-                     after(R"("Depth": null)").c_str()),
+                     after(R"("Depth": {"type": "distance", "value": 0})").c_str()),
          0, R"("previous_dives" : [  ])"}, // without a depth the earlier dive doesn't count
         {planRequest("dive_plan", withValue(R"("Surface_altitude": 0, "Water_type": "Mud")"),
                      R"({"Diver_parameters": {"GF_low": null, "GF_hi": "0.85", "GF_high": 0.3}})"),
@@ -109,10 +109,12 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         {"O2_metabolic_rate", "", R"("Diver_parameters": {"Parameters_M": {"O2_metabolic_rate": 0.02}})"},
         {"Dives", "", R"("Dives": {"Instructions": []})"},
         {"Dives", "", R"("Dives": [{"instructions": []}])", "", R"("Instructions" : "Missing parameter")"},
+        {"Dives", "", R"("Dives": [{"Instructions": null}])", "", R"("Instructions" : "Missing parameter")"},
         {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": 40}]}])", "", R"("Depth" : "Invalid object")"},
         {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": null, "Duration": 1500}]}])", "",
          R"("Duration" : "Invalid object")"},
         {"Instructions", "", "", R"({"Depth": 40},)", R"("Depth" : "Invalid object")"},
+        {"Instructions", "", "", R"({"Depth": null},)", R"("Depth" : "Missing parameter")"},
         {"Instructions", "", "", R"({"depth": {"type": "distance", "value": 40}},)",
          R"("Depth" : "Missing parameter")"},
     };

@@ -130,50 +130,37 @@ NN<BaseDictionary> SeabedGrid::encode() const {
     return stored;
 }
 
-void SeabedGrid::setCountsForFrame() {
-    const auto countFor = [this](double length) {
-        return static_cast<uint32_t>(
-            std::clamp<double>(std::ceil(length / cell - 1e-9), 1, maximumCellsPerSide));
-    };
-    columns = countFor(frame.x);
-    rows = countFor(frame.y);
+uint32_t SeabedGrid::cellsFor(double length) const {
+    return static_cast<uint32_t>(std::clamp<double>(std::ceil(length / cell - 1e-9), 1, maximumCellsPerSide));
 }
 
-SeabedGrid SeabedGrid::resized(uint32_t newColumns, uint32_t newRows) const {
-    SeabedGrid result = *this;
-    result.columns = newColumns;
-    result.rows = newRows;
-    result.depths.clear();
-    result.nature.clear();
-    for (uint32_t row = 0; row < newRows; ++row)
-        for (uint32_t column = 0; column < newColumns; ++column) {
-            const size_t nearest = indexOf(std::min(column, columns - 1), std::min(row, rows - 1));
-            result.depths.push_back(depths[nearest]);
-            result.nature.push_back(hasNatures() ? nature[nearest] : SeabedNature::None);
+void SeabedGrid::resize(uint32_t newColumns, uint32_t newRows) {
+    if (isEmpty() || (newColumns == columns && newRows == rows))
+        return;
+    const SeabedGrid old = std::exchange(*this, {});
+    static_cast<SeabedLattice&>(*this) = {old.cell, newColumns, newRows, old.frame};
+    look = old.look;
+    step = old.step;
+    for (uint32_t row = 0; row < rows; ++row)
+        for (uint32_t column = 0; column < columns; ++column) {
+            const size_t nearest =
+                old.indexOf(std::min(column, old.columns - 1), std::min(row, old.rows - 1));
+            depths.push_back(old.depths[nearest]);
+            nature.push_back(old.hasNatures() ? old.nature[nearest] : SeabedNature::None);
         }
-    return result;
 }
 
 void SeabedGrid::coverFrame() {
-    SeabedGrid needed = *this;
-    needed.setCountsForFrame();
-    if (isEmpty() || (needed.columns <= columns && needed.rows <= rows))
-        return;
-    const double neededFactor = std::max(frame.x, frame.y) / cell / maximumCellsPerSide;
-    const double factor = std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0));
-    const SeabedGrid coarse = coarsened(static_cast<uint32_t>(factor));
-    needed.cell = coarse.cell;
-    needed.setCountsForFrame();
     const PlanPoint corner = frame;
-    *this = coarse.resized(std::max(needed.columns, coarse.columns), std::max(needed.rows, coarse.rows));
+    const double neededFactor = std::max(corner.x, corner.y) / cell / maximumCellsPerSide;
+    *this = coarsened(
+        static_cast<uint32_t>(std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0))));
     frame = corner;
+    resize(std::max(columns, cellsFor(frame.x)), std::max(rows, cellsFor(frame.y)));
 }
 
 void SeabedGrid::trimToFrame() {
-    SeabedGrid needed = *this;
-    needed.setCountsForFrame();
-    if (!isEmpty() && (needed.columns < columns || needed.rows < rows))
-        *this = resized(std::min(needed.columns, columns), std::min(needed.rows, rows));
+    resize(std::min(columns, cellsFor(frame.x)), std::min(rows, cellsFor(frame.y)));
 }
 
 double SeabedGrid::depthAt(double x, double y) const {

@@ -97,10 +97,10 @@ struct SeabedGrid : SeabedLattice {
     // gives the same bottom.
     void fillNature(uint32_t seed, bool isTemperate);
 
-    // As many cells as the frame needs, up to the limit.
-    void setCountsForFrame();
+    // As many as a side of that length needs, up to the limit.
+    uint32_t cellsFor(double length) const;
     // New cells are like the nearest old one.
-    SeabedGrid resized(uint32_t newColumns, uint32_t newRows) const;
+    void resize(uint32_t newColumns, uint32_t newRows);
 
     // Within the storable range and in steps of 0.1 m.
     static float storableDepth(double depth);

@@ -71,6 +71,14 @@ TEST(SeabedGrid, growsWithItsFrame) {
         }
 }
 
+TEST(SeabedGrid, growsWithLargerCellsWhereItHasAllThatFit) {
+    SeabedGrid grid = gridOf(300, std::vector<float>(300, 7));
+    grid.frame = {450, 1};
+    grid.coverFrame();
+    EXPECT_EQ(grid.cell, 2);
+    EXPECT_EQ(grid.columns, 225);
+}
+
 TEST(SeabedGrid, endsWithItsFrameForReaders) {
     SeabedGrid grid = gridOf(3, {4, 4, 8, 6, 6, 9});
     grid.frame = {1.5, 1};

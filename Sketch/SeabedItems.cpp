@@ -253,7 +253,8 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
     grid.cell =
         requestedCell > 0 ? std::clamp(requestedCell, 0.5, 100.0) : seabedCellForExtent(width, height);
     grid.cell = std::max(grid.cell, std::max(width, height) / maximumCellsPerSide);
-    grid.setCountsForFrame();
+    grid.columns = grid.cellsFor(width);
+    grid.rows = grid.cellsFor(height);
 
     const std::vector<Owned<BaseDictionary>> items = itemsOf(sketch);
     const double stated = number(sketch, "bottom");

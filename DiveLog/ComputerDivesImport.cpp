@@ -92,7 +92,10 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
         // As a later version it would replace what another device has entered meanwhile.
         if (BaseObject::isEqualObjects(entry->storedText(), stored->storedText()))
             return result;
+        const double typed = stored->typed();
         entry->markChanged(stored);
+        if (!isKnown)
+            entry->setTyped(typed);
     }
     if (!log->saveEntry(entry))
         return {BaseDictionary::count(entry->validate()) ? Outcome::Skipped : Outcome::Failed, nullptr};

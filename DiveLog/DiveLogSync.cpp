@@ -33,6 +33,11 @@ bool isEmpty(const PN<BaseObject>& value) {
     return (text && !text->length()) || (list && !BaseArray::count(list));
 }
 
+bool isFromComputer(const NN<BaseDictionary>& dive) {
+    return BaseDictionary::objectForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint")
+        .get();
+}
+
 // Gives the cylinders of the later version what only the other one tells of them, such as pressures, unless
 // the two contradict each other.
 void completeCylinders(const NN<BaseDictionary>& later, const NN<BaseDictionary>& other) {
@@ -254,13 +259,17 @@ NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& r
     const bool isRemoteTyped =
         remote->typed() == local->typed() ? isRemoteLater : remote->typed() > local->typed();
     const NN<LogEntry>&later = isRemoteLater ? remote : local, &earlier = isRemoteLater ? local : remote;
-    const NN<BaseDictionary> base = copyOf(*(isRemoteTyped ? remote : local)->dictionary());
+    const NN<BaseDictionary>& text = (isRemoteTyped ? remote : local)->dictionary();
     const NN<BaseDictionary>& other = (isRemoteTyped ? local : remote)->dictionary();
+    const bool isOtherValid = BaseDictionary::count((isRemoteTyped ? local : remote)->validate()) == 0;
+    const NN<BaseDictionary> base = isOtherValid && isFromComputer(other) && !isFromComputer(text)
+                                        ? LogEntry::mergeComputerData(text, other)
+                                        : NN<BaseDictionary>(copyOf(*text));
     const NN<BaseStringArray> otherKeys = BaseDictionary::allKeyStrings(other);
     for (const auto& key : BaseStringArray::items(otherKeys))
         if (isEmpty(BaseDictionary::objectForKey(base, key)))
             base->removeObjectForKey(key);
-    if (BaseDictionary::count((isRemoteTyped ? local : remote)->validate()) == 0)
+    if (isOtherValid)
         completeCylinders(base, other);
     std::set<std::string> removed, taken;
     const auto removedPhotos = makeObject<BaseArray>();

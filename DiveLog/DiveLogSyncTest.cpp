@@ -140,6 +140,12 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
          R"("modified":6,"number":1,"notes":"new","photos":[{"file":"p.jpg","uuid":"p"}],)"
          R"("typed":{"modified":6,"time":3})",
          true, true},
+        {"a later download with older notes", R"("modified":3,"number":1,"max_depth":18,"notes":"new")",
+         R"("modified":5,"number":1,"max_depth":19,"notes":"old","computer":{"fingerprint":"f"},)"
+         R"("typed":{"modified":5,"time":2})",
+         R"("modified":6,"number":1,"max_depth":19,"notes":"new","computer":{"fingerprint":"f"},)"
+         R"("typed":{"modified":6,"time":3})",
+         true, true},
         {"notes after a photo", R"("modified":3,"number":1,"notes":"old")",
          R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})",
          R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})", true, false},

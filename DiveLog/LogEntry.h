@@ -77,9 +77,9 @@ public:
     static double timeOfMerge(double modified);
     static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
-    // The "modified" of the last version in which more than photos was changed: with a photo from another
-    // device, or a form that was closed unchanged, comes an older text. The dive keeps it as "typed", which
-    // counts only for its own "modified".
+    // The "modified" of the last version in which the diver changed more than photos: with a photo or a
+    // computer's record from another device, or a form that was closed unchanged, comes an older text. The
+    // dive keeps it as "typed", which counts only for its own "modified".
     double typed() const;
     void setTyped(double time);
 

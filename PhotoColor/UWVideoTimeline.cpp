@@ -329,19 +329,5 @@ UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& lev
     fit.light = std::lerp(light, 1, noFade);
     fit.white = std::lerp(std::min(std::lerp(toA.white, toB.white, partOfB), white * (1 - light)), 0, noFade);
     fit.isSteady = a.scene == b.scene && fit.strangeness == 0;
-    fit.seenLight = fit.light;
     return fit;
-}
-
-void UWVideoTimeline::Fit::follow(const Fit& frameBefore) {
-    constexpr double suddenChange = 0.4;
-    const double change = seenLight - frameBefore.seenLight;
-    isDarkShot = std::abs(change) > suddenChange ? change < 0 : frameBefore.isDarkShot;
-    if (seenLight < 0.1 || seenLight > 0.9) // black, or in full light again
-        isDarkShot = false;
-    if (!isDarkShot)
-        return;
-    light = strangeness = 1;
-    white = 0;
-    isSteady = false;
 }

@@ -51,17 +51,11 @@ public:
     // What only the frame itself tells: on which side of a cut it is, how far it has faded, and whether it
     // belongs to a shot that no sample shows.
     struct Fit {
-        // Fades change the light little by little. After a sudden change the frames belong to a darker shot
-        // that no sample shows, and need analyses of their own.
-        void follow(const Fit& frameBefore);
-
         UWAnalysis analysis;    // of samples around the frame
         bool isSteady = true;   // the analysis holds for the next frames, too
         double light = 1;       // of the frame, as a part of what it has without a fade
         double white = 0;       // the bytes that a fade to white adds to that
         double strangeness = 0; // 0 when the analysis fits, 1 when the frame needs one of its own
-        double seenLight = 0;   // the light as it seems without the frame before
-        bool isDarkShot = false;
     };
     Fit fitAtTime(double time, const UWLevels& levels) const;
 

@@ -250,32 +250,6 @@ TEST(UWVideoTimeline, fitsEachFrame) {
     }
 }
 
-TEST(UWVideoTimeline, tellsDarkShotsFromFades) {
-    UWVideoTimeline timeline;
-    timeline.addSample(0, {}, {}, levelsInLight(1));
-    timeline.smoothTimeline(0, 0.3);
-    const struct {
-        std::vector<double> lights; // of one frame after the other
-        std::vector<bool> isDarkShot;
-    } cases[] = {
-        {{1, 0.4, 0.4, 0.45, 1}, {false, true, true, true, false}},
-        {{1, 0.7, 0.4, 0.1, 0, 0.3, 0.6, 1}, std::vector<bool>(8)},
-        {{0.2, 0.4, 0.6, 0.8, 1}, std::vector<bool>(5)}, // a film's beginning
-        {{1, 0, 0.3, 0.6, 1}, std::vector<bool>(5)},
-    };
-    for (const auto& [lights, isDarkShot] : cases) {
-        UWVideoTimeline::Fit before;
-        for (size_t i = 0; i < lights.size(); ++i) {
-            SCOPED_TRACE(testing::Message() << lights[1] << ' ' << i);
-            UWVideoTimeline::Fit fit = timeline.fitAtTime(0, levelsInLight(lights[i]));
-            fit.follow(before);
-            EXPECT_EQ(fit.strangeness, isDarkShot[i] ? 1 : 0);
-            EXPECT_NEAR(fit.light, isDarkShot[i] ? 1 : lights[i], 0.05);
-            before = fit;
-        }
-    }
-}
-
 TEST(UWVideoTimeline, averagesTheRedOfTheWater) {
     UWAnalysis plain, water;
     plain.gains[0] = water.gains[0] = 3;

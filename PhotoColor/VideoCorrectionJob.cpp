@@ -89,7 +89,6 @@ private:
     FilmFacts facts_;
     uint32_t width_ = 0, height_ = 0; // of the new film
     UWVideoTimeline timeline_;
-    UWVideoTimeline::Fit lastFit_; // of the frame before
 
     std::vector<uint8_t> frame_;        // the current one
     std::vector<uint8_t> encodedFrame_; // the same as encoders take it
@@ -287,8 +286,6 @@ std::string FilmCorrection::correctFrame(double time) {
     const UWImageView view = frameView();
     const uint32_t scene = timeline_.sceneAtTime(time);
     UWVideoTimeline::Fit fit = timeline_.fitAtTime(time, frameLevels(view));
-    fit.follow(lastFit_);
-    lastFit_ = fit;
     if (!corrector_ || !fit.isSteady || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
         if (fit.strangeness > 0)
             fit.analysis = UWAnalysis::blend(fit.analysis, UWAnalysis::analyseImage(view, job_.settings),

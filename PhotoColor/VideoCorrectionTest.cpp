@@ -5,6 +5,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cctype>
 #include <condition_variable>
 #include <csignal>
 #include <map>
@@ -213,16 +214,18 @@ TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
 }
 
 // The colours of one scene never reach the other, wherever between two samples a cut lies, and however short
-// a shot is, even if it looks like a mix of both. A fade stays even.
+// a shot is, even if it looks like a mix of both or like a fade. A fade stays even.
 TEST_F(VideoCorrectionThreads, everyFrameHasTheColoursOfItsScene) {
     const struct {
         const char* light;
         size_t typicalFrame;
-    } lake{"rr=.15:gg=.9:bb=.3", 16}, sand{"rr=.9:gg=.7:bb=.35", 25}, mix{"rr=.525:gg=.8:bb=.325", 40};
+    } lake{"rr=.15:gg=.9:bb=.3", 16}, sand{"rr=.9:gg=.7:bb=.35", 25}, mix{"rr=.525:gg=.8:bb=.325", 40},
+        darkLake{"rr=.06:gg=.36:bb=.12", 61};
     const struct {
         decltype(&lake) scene;
         size_t count; // of frames, ten in a second
-    } shots[] = {{&lake, 12}, {&sand, 2}, {&lake, 7}, {&sand, 10}, {&mix, 2}, {&lake, 3}, {&mix, 10}};
+    } shots[] = {{&lake, 12}, {&sand, 2}, {&lake, 7},     {&sand, 10}, {&mix, 2},
+                 {&lake, 3},  {&mix, 10}, {&darkLake, 2}, {&lake, 8},  {&darkLake, 10}};
     std::string inputs, filters, parts;
     std::vector<size_t> typicalFrames;
     for (const auto& shot : shots) {
@@ -363,7 +366,7 @@ TEST_F(VideoCorrectionThreads, logsThatAContainerCannotHoldTheSound) {
 }
 
 // One key frame and two cuts: a sample is the frame that is shown at its time, not the key frame before it.
-// The first frame of each shot and the film's last one come besides.
+// The first frame of each shot, here in capitals, and the film's last one come besides.
 TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
     for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
         make(
@@ -380,9 +383,10 @@ TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
         while (program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame) {
             ASSERT_TRUE(program.read(pixels));
             times.push_back(frame.time / 100'000'000);
-            colors += pixels[2] > 128 ? 'r' : 'b';
+            const char color = pixels[2] > 128 ? 'r' : 'b';
+            colors += static_cast<char>(frame.beginsShot ? std::toupper(color) : color);
         }
-        EXPECT_EQ(colors, "rrrbrrrrr") << options;
+        EXPECT_EQ(colors, "rrrBRrrrr") << options;
         EXPECT_EQ(times, (std::vector<int64_t>{0, 5, 10, 12, 14, 15, 20, 25, 29})) << options;
     }
 }

@@ -1,7 +1,6 @@
 #include "DiveComputers/DiveComputerTarget.h"
 
 #include "Core/IO/StoragePaths.h"
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/PhysicalUnits.h"
 
 namespace {
@@ -64,8 +63,7 @@ void DiveComputerTarget::registerSample(ApiHandlerContext& context) {
     if (!DiveComputerCore::isTime(time))
         return context.rejectParameters({"ts"});
     double depth = number(context, "depth");
-    const PN<BaseObject> given = BaseDictionary::objectForKey(context.parameters, "pressure");
-    if (given && !asBaseNull(given)) {
+    if (BaseDictionary::knownObjectForKey(context.parameters, "pressure")) {
         // A dead sensor must not put the diver at the surface.
         const double pressure = number(context, "pressure");
         depth = pressure > 0 ? core_->depthFromPressure(pressure * bar) : NAN;

@@ -1,6 +1,5 @@
 #include "DiveComputers/LiveSetup.h"
 
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
 #include "Model/LogNames.h"
 
@@ -31,8 +30,7 @@ std::string unknownKeys(const PN<BaseDictionary>& dictionary, std::initializer_l
 LiveSetup::LiveSetup(const NN<BaseDictionary>& dictionary) {
     const auto number = [&](KeyRef key) { return BaseDictionary::numberForKey(dictionary, key); };
     const auto noteUnless = [&](bool isUsable, const PN<BaseDictionary>& values, KeyRef key) {
-        const PN<BaseObject> value = BaseDictionary::objectForKey(values, key);
-        if (!isUsable && value && !asBaseNull(value))
+        if (!isUsable && BaseDictionary::knownObjectForKey(values, key))
             unusableKeys += " " + std::string(static_cast<const BaseString*>(key.object())->text());
     };
     const auto orDefault = [&](double value, KeyRef key, double defaultValue) {

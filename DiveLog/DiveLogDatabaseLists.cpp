@@ -1,6 +1,5 @@
 // What the log shows as a whole: lists, statistics and tags.
 
-#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
 #include "DiveLog/DiveLogDatabase.h"
@@ -70,11 +69,8 @@ PN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset
     });
     const PN<BaseString> modes =
         textsForFilter(filters, "modes", [](const NN<BaseString>& mode) { return mode; });
-    const auto flag = [&](KeyRef key) {
-        const PN<BaseObject> value = BaseDictionary::objectForKey(filters, key);
-        return asBaseNull(value) ? PN<BaseObject>() : value;
-    };
-    const PN<BaseObject> computer = flag("computer"), photos = flag("photos");
+    const PN<BaseObject> computer = BaseDictionary::knownObjectForKey(filters, "computer");
+    const PN<BaseObject> photos = BaseDictionary::knownObjectForKey(filters, "photos");
 
     // Only the conditions that are asked for: a log whose upgrade has failed may lack their columns.
     const NN<BaseString> query = BaseString::stringWithFormat(

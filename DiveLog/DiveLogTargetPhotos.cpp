@@ -1,6 +1,5 @@
 #include "Core/Cryptography/BaseUUID.h"
 #include "Core/IO/BaseFile.h"
-#include "Core/Utility/BaseNull.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "DiveLog/LogEntry.h"
 
@@ -86,8 +85,8 @@ void addPhoto(const Log& log, ApiHandlerContext& context) {
 
 void updatePhoto(const Log& log, ApiHandlerContext& context) {
     const PN<BaseString> caption = text(context.parameters, "caption");
-    const PN<BaseObject> cover = BaseDictionary::objectForKey(context.parameters, "is_cover");
-    const bool changesCover = cover && !asBaseNull(cover), isCover = BaseObject::boolValue(cover);
+    const PN<BaseObject> cover = BaseDictionary::knownObjectForKey(context.parameters, "is_cover");
+    const bool isCover = BaseObject::boolValue(cover);
     modifyEntry(log, context, "photo_uuid", [&](const NN<BaseDictionary>&, const NN<BaseArray>& photos) {
         const uint32_t index = photoIndex(photos, text(context.parameters, "photo_uuid"));
         if (index == BaseArray::notFound)
@@ -98,7 +97,7 @@ void updatePhoto(const Log& log, ApiHandlerContext& context) {
         const PN<BaseDictionary> photo = asBaseDictionary(BaseArray::objectAtIndex(photos, index));
         if (caption)
             photo->setObjectForKey(caption, "caption");
-        if (changesCover)
+        if (cover)
             photo->setObjectForKey(isCover, "is_cover");
         return true;
     });

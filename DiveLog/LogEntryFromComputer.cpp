@@ -1,6 +1,5 @@
 #include "DiveLog/LogEntry.h"
 
-#include "Core/Utility/BaseNull.h"
 #include "DiveLog/DiveNumbers.h"
 #include "Model/LogNames.h"
 
@@ -8,10 +7,8 @@
 #include <optional>
 
 namespace {
-// Hosts may write null for what a record doesn't tell.
 void copyValue(const PN<BaseDictionary>& source, const NN<BaseDictionary>& target, KeyRef key) {
-    const PN<BaseObject> value = BaseDictionary::objectForKey(source, key);
-    if (value && !asBaseNull(value))
+    if (const PN<BaseObject> value = BaseDictionary::knownObjectForKey(source, key))
         target->setObjectForKey(value, key);
 }
 

@@ -139,15 +139,15 @@ bool sayFramesAtSteps(FrameReader& film, FrameScaler& scaler, int64_t step) {
             av_frame_unref(shown.get());
             result = film.next(*next);
         }
-        bool isNew = false;
+        bool isSaid = true;
         while (hasNextUntil(wanted) || (result == FrameReader::Result::frame && !shown->data[0])) {
             std::swap(shown, next);
             result = film.next(*next);
-            isNew = result != FrameReader::Result::frame || !shots.beginsShot(*shown, *next);
-            if (!isNew && !sayShown(true))
+            isSaid = result == FrameReader::Result::frame && shots.beginsShot(*shown, *next);
+            if (isSaid && !sayShown(true))
                 return false;
         }
-        if (isNew && !sayShown(false))
+        if (!isSaid && !sayShown(false))
             return false;
     }
     return true;

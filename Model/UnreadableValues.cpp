@@ -1,7 +1,5 @@
 #include "Model/UnreadableValues.h"
 
-#include "Core/Utility/BaseNull.h"
-
 namespace {
 constinit thread_local UnreadableValues* collecting = nullptr;
 } // namespace
@@ -17,14 +15,13 @@ UnreadableValues::~UnreadableValues() {
 void UnreadableValues::add(const NN<BaseDictionary>& dictionary, KeyRef key, double readValue) {
     if (!collecting)
         return;
-    const PN<BaseObject> sent = BaseDictionary::objectForKey(dictionary, key);
-    if (sent && !asBaseNull(sent) && BaseObject::doubleValue(sent) != readValue)
+    const PN<BaseObject> sent = BaseDictionary::knownObjectForKey(dictionary, key);
+    if (sent && BaseObject::doubleValue(sent) != readValue)
         collecting->note("Invalid object"_S, key);
 }
 
 void UnreadableValues::addItemWithout(const NN<BaseDictionary>& item, KeyRef key) {
-    const PN<BaseObject> sent = BaseDictionary::objectForKey(item, key);
-    if (collecting && collecting->list_ && (!sent || asBaseNull(sent)))
+    if (collecting && collecting->list_ && !BaseDictionary::knownObjectForKey(item, key))
         collecting->note("Missing parameter"_S, key);
 }
 

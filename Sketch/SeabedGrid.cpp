@@ -151,11 +151,9 @@ void SeabedGrid::resize(uint32_t newColumns, uint32_t newRows) {
 }
 
 void SeabedGrid::coverFrame() {
-    const PlanPoint corner = frame;
-    const double neededFactor = std::max(corner.x, corner.y) / cell / maximumCellsPerSide;
+    const double neededFactor = std::max(frame.x, frame.y) / cell / maximumCellsPerSide;
     *this = coarsened(
         static_cast<uint32_t>(std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0))));
-    frame = corner;
     resize(std::max(columns, cellsFor(frame.x)), std::max(rows, cellsFor(frame.y)));
 }
 
@@ -208,6 +206,7 @@ SeabedGrid SeabedGrid::coarsened(uint32_t factor) const {
     result.cell = cell * factor;
     result.columns = (columns + factor - 1) / factor;
     result.rows = (rows + factor - 1) / factor;
+    result.frame = frame;
     result.look = look;
     result.step = step;
 

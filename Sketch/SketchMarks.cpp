@@ -35,8 +35,9 @@ ScenePoint placeOf(const SketchScene& scene, const SketchMark& mark) {
 CanvasBox largeObjectBox(const SketchScene& scene, std::string_view id) {
     const SketchContent& content = scene.content();
     CanvasBox box;
-    const auto object = std::ranges::find(content.objects, id, &SketchObject::id);
-    if (!id.empty() && object != content.objects.end())
+    const auto object =
+        id.empty() ? content.objects.end() : std::ranges::find(content.objects, id, &SketchObject::id);
+    if (object != content.objects.end())
         for (const ObjectFace& face : content.objectFaces[object - content.objects.begin()])
             for (const ScenePoint& corner : face.points) {
                 const ScreenPoint point = scene.projectPoint(corner);

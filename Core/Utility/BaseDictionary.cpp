@@ -1,6 +1,7 @@
 #include "Core/Utility/BaseDictionary.h"
 
 #include "Core/Utility/BaseArray.h"
+#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/TextFormat.h"
 
 #include <algorithm>
@@ -93,6 +94,11 @@ PN<BaseObject> BaseDictionary::objectForKey(const PN<BaseDictionary>& dictionary
     ReadGuard guard(dictionary->lock_);
     const Slot* slot = dictionary->table_.find(keyObject);
     return PN<BaseObject>(slot ? slot->value : nullptr);
+}
+
+PN<BaseObject> BaseDictionary::knownObjectForKey(const PN<BaseDictionary>& dictionary, KeyRef key) {
+    const PN<BaseObject> object = objectForKey(dictionary, key);
+    return asBaseNull(object) ? PN<BaseObject>() : object;
 }
 
 // What these read is released at once, and burdens no autorelease pool: a dive has thousands of numbers.

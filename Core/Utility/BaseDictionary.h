@@ -40,6 +40,8 @@ public:
     // Reading. A null dictionary, a null key and an absent key answer the default.
     static uint32_t count(const PN<BaseDictionary>& dictionary);
     static PN<BaseObject> objectForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
+    // The same without the null of JSON, which hosts may write for what they don't know.
+    static PN<BaseObject> knownObjectForKey(const PN<BaseDictionary>& dictionary, KeyRef key);
     static bool boolForKey(const PN<BaseDictionary>& dictionary, KeyRef key, bool defaultValue = false);
     static int32_t intForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int32_t defaultValue = 0);
     static int64_t int64ForKey(const PN<BaseDictionary>& dictionary, KeyRef key, int64_t defaultValue = 0);

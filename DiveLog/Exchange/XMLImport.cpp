@@ -8,6 +8,7 @@
 #include "DiveLog/Exchange/ExchangeFormats.h"
 #include "DiveLog/Exchange/ExportText.h"
 #include "DiveLog/LogEntry.h"
+#include "Model/DivePhysics.h"
 #include "Platform/NumberText.h"
 #include "Platform/TextEncoding.h"
 
@@ -161,7 +162,7 @@ double leadingQuantity(const PN<BaseString>& text) {
         std::string_view name;
         double zero, factor;
     } imperialUnits[] = {
-        {"ft", 0, 0.3048}, {"feet", 0, 0.3048}, {"cuft", 0, NAN}, {"psi", 0, 0.06894757}, {"f", 32, 5 / 9.0}};
+        {"ft", 0, foot}, {"feet", 0, foot}, {"cuft", 0, NAN}, {"psi", 0, 0.06894757}, {"f", 32, 5 / 9.0}};
     std::string unit; // the first word
     for (const char character : TextView(text))
         if (ASCII::isLetter(character))

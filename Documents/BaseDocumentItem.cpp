@@ -61,10 +61,10 @@ PN<BaseDocumentItem> BaseDocumentItem::itemFromDictionary(const NN<BaseDictionar
     PN<BaseDocumentItem> item = newItemOfType(BaseDictionary::stringForKey(dictionary, "type"));
     if (!item)
         item = parent.newDefaultChild();
-    if (!item || !item->decodeFromDictionary(dictionary))
+    if (!item)
         return nullptr;
-    item->setName(name);
-    return item;
+    item->setName(name); // which warnings tell while it is read
+    return item->decodeFromDictionary(dictionary) ? item : nullptr;
 }
 
 // Loading and saving

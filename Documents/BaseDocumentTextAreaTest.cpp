@@ -121,7 +121,7 @@ TEST(BaseDocumentTextArea, reportsWhatItCannotDraw) {
 
     const LogCapture log;
     EXPECT_THAT(painted(R"("fixed-spacing": 0.5, "string": "AB")"), HasSubstr("text 'AB' left"));
-    EXPECT_THAT(log.text(), HasSubstr("Ignoring the fixed spacing 0.50 of text area"));
+    EXPECT_THAT(log.text(), HasSubstr("Ignoring the fixed spacing 0.50 of text area area:"));
 }
 
 TEST(BaseDocumentTextArea, keepsItsLayout) {

@@ -160,7 +160,7 @@ void DiveBriefingsTarget::addBriefingVerbs() {
                                          number("utc_offset", 0),
                                          BaseDictionary::dictionaryForKey(context.parameters, "plan"))
                    : nullptr;
-        answerRecord(context, "briefing", briefing ? PN<BaseObject>(briefing->record()) : nullptr);
+        answerRecord(context, "briefing", briefing ? PN<BaseObject>(briefing->record()) : nullptr, "site_id");
         if (briefing)
             notifyDidChange();
     });

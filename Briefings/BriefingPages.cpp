@@ -18,6 +18,12 @@ std::string kindName(std::string_view kind) {
         name[0] = static_cast<char>(name[0] - 'a' + 'A');
     return localizedWithSuffix("BRIEFING_SYMBOL_", kind, name);
 }
+
+// With blanks that don't end a line between its groups.
+std::string withWholePhoneNumber(std::string_view text) {
+    return std::string(
+        argument(text)->stringByReplacingRegex("([0-9)]) (?=\\(?[0-9])"_S, "$1\u00A0")->text());
+}
 } // namespace
 
 PN<BaseDictionary> DiveBriefingToPDF::rosterTable() const {
@@ -150,7 +156,7 @@ std::vector<std::string> DiveBriefingToPDF::slatePhones() const {
     for (const auto& phone : BaseDictionary::dictionariesForKey(emergency, "phones")) {
         const std::string label = textOf(phone, "label");
         lines.push_back((label.empty() ? titleOf("phone_labels", phone, "label_code") : label) + "  " +
-                        textOrNumberOf(phone, "number"));
+                        withWholePhoneNumber(textOrNumberOf(phone, "number")));
     }
     return lines;
 }
@@ -166,7 +172,7 @@ void DiveBriefingToPDF::addSlateLines(const NN<BaseDictionary>& sections) const 
     const std::vector<std::string> plan = slatePlan(), phones = slatePhones();
     const auto rows = makeObject<BaseArray>();
     for (size_t i = 0; i < std::max(plan.size(), phones.size()); ++i)
-        rows->addObject(row({i < plan.size() ? withWholeNumbers(plan[i]) : "",
-                             i < phones.size() ? withWholeNumbers(phones[i]) : ""}));
+        rows->addObject(
+            row({i < plan.size() ? withWholeNumbers(plan[i]) : "", i < phones.size() ? phones[i] : ""}));
     sections->setObjectForKey(rows, "lines");
 }

@@ -26,7 +26,7 @@ void append(std::string& text, std::string_view part, std::string_view between =
 // At most that many bytes and "…", cut between words where that is possible.
 std::string shortened(std::string_view text, size_t maximumBytes);
 std::string trimmed(std::string_view text);
-// With blanks that don't end a line within a phone number, and between a quantity and its unit.
+// With blanks that don't end a line between a number and its unit.
 std::string withWholeNumbers(std::string_view text);
 // The text in parts of at most that many bytes, cut between words where that is possible. None when it is
 // empty.

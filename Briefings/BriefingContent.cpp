@@ -255,8 +255,9 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
             append(whole, line, "\n");
         return argument(shortened(whole, longest));
     };
-    std::vector<std::string> emergency = slateHelp();
-    std::ranges::copy(slatePhones(), std::back_inserter(emergency));
-    content->setObjectsForKeys({{"h-plan", text(slatePlan())}, {"i-emergency", text(emergency)}});
+    std::vector<std::string> emergency = slatePhones();
+    std::ranges::reverse_copy(slateHelp(), std::back_inserter(emergency));
+    content->setObjectsForKeys(
+        {{"h-plan", text(slatePlan(RouteFigures::LeftOut))}, {"i-emergency", text(emergency)}});
     return content;
 }

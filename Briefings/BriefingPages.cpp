@@ -118,7 +118,7 @@ PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
     return BaseDictionary::dictionaryWithKeysAndValues({{"sections", groups}});
 }
 
-std::vector<std::string> DiveBriefingToPDF::slatePlan() const {
+std::vector<std::string> DiveBriefingToPDF::slatePlan(RouteFigures routeFigures) const {
     std::vector<std::string> lines;
     for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes")) {
         const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
@@ -127,7 +127,8 @@ std::vector<std::string> DiveBriefingToPDF::slatePlan() const {
             figures = units_.length(BaseObject::doubleValue(depth));
         if (const PN<BaseNumber> duration = numberUnder(route, "duration"))
             append(figures, Units::duration(BaseObject::doubleValue(duration)), "\u00A0·\u00A0"); // one line
-        append(line, figures);
+        if (routeFigures == RouteFigures::Shown)
+            append(line, figures);
         lines.push_back(line);
         line = direction.empty() ? titleOf("route_directions", route, "direction_code") : direction;
         if (!line.empty())
@@ -169,7 +170,7 @@ void DiveBriefingToPDF::addSlateLines(const NN<BaseDictionary>& sections) const 
             BaseArray::arrayWithObjects({row({withWholeNumbers(help[0]), withWholeNumbers(help[1])})}),
             "help");
     }
-    const std::vector<std::string> plan = slatePlan(), phones = slatePhones();
+    const std::vector<std::string> plan = slatePlan(RouteFigures::Shown), phones = slatePhones();
     const auto rows = makeObject<BaseArray>();
     for (size_t i = 0; i < std::max(plan.size(), phones.size()); ++i)
         rows->addObject(

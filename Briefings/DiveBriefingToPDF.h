@@ -35,8 +35,9 @@ private:
     PN<BaseDictionary> rosterTable() const;
     PN<BaseDictionary> photosTable() const;
     std::string photoPlace(const PN<BaseDictionary>& photo) const;
-    std::vector<std::string> slatePlan() const; // a line each
-    std::vector<std::string> slateHelp() const; // the oxygen and the radio channel
+    enum class RouteFigures : uint8_t { LeftOut, Shown };                // how deep and how long it is
+    std::vector<std::string> slatePlan(RouteFigures routeFigures) const; // a line each
+    std::vector<std::string> slateHelp() const;                          // the oxygen and the radio channel
     std::vector<std::string> slatePhones() const;
     // The help comes above all else, so that no long text takes its room; plan and phones stand side by side.
     void addSlateLines(const NN<BaseDictionary>& sections) const;

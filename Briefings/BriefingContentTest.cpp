@@ -52,8 +52,8 @@ TEST(BriefingContent, keepsTextsShortAndWhole) {
     EXPECT_EQ(Units(true).temperature(18), "64 °F");
     EXPECT_EQ(Units(true).pressure(200), "2901 psi");
     EXPECT_EQ(Units::speed(0.5), "1.0 kt");
-    EXPECT_EQ(withWholeNumbers("12 m, 2 men, 5 °C, 15 м. 4 места, 0740 1.1 1355 0.5"),
-              "12\u00A0m, 2 men, 5\u00A0°C, 15\u00A0м. 4 места, 0740 1.1 1355 0.5");
+    EXPECT_EQ(withWholeNumbers("12 m, 2 men, 5 °C, 15 м. 4 места, 0740 1.1 1355 0.5, 8 м"),
+              "12\u00A0m, 2 men, 5\u00A0°C, 15\u00A0м. 4 места, 0740 1.1 1355 0.5, 8\u00A0м");
 }
 
 TEST(BriefingContent, showsALongDescriptionWholeInASection) {

@@ -11,10 +11,10 @@ std::string trimmed(std::string_view text) {
 }
 
 std::string withWholeNumbers(std::string_view text) {
-    return std::string(
-        BaseString::stringWithText(text)
-            ->stringByReplacingRegex("([0-9]) (?=(m|min|ft|bar|psi|kt)\\b|°|м[ ,.)]|мин|бар)"_S, "$1\u00A0")
-            ->text());
+    return std::string(BaseString::stringWithText(text)
+                           ->stringByReplacingRegex(
+                               "([0-9]) (?=(m|min|ft|bar|psi|kt)\\b|°|м([ ,.)]|$)|мин|бар)"_S, "$1\u00A0")
+                           ->text());
 }
 
 std::string textOf(const PN<BaseDictionary>& record, KeyRef key) {

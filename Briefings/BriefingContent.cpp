@@ -234,7 +234,7 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
         {"b-title", site_->name()},
         {"c-subtitle", argument(subtitle())},
         {"key-figures", table(figures)},
-        {"h-description", argument(briefingDescriptionBesideSketch(siteRecord_))},
+        {"h-description", argument(withWholeNumbers(briefingDescriptionBesideSketch(siteRecord_)))},
         {"sections-table", table(briefingSectionsTable(siteRecord_, briefingRecord_, units_))},
         {"z-footer", argument(footer())},
         {"roster-table", rosterTable()},

@@ -142,6 +142,24 @@ void placePart(ObjectPart& part, const SketchObject& object) {
 }
 } // namespace
 
+ScenePoint faceNormal(const ScenePoints& points) {
+    const auto fromFirst = [&](size_t i) {
+        return ScenePoint{points[i].x - points[0].x, points[i].y - points[0].y, points[i].z - points[0].z};
+    };
+    ScenePoint widest{0, 0, 0};
+    double greatest = 0;
+    for (size_t i = 2; i < points.size(); ++i) {
+        const ScenePoint a = fromFirst(i - 1), b = fromFirst(i);
+        const ScenePoint normal{a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
+        const double size = normal.x * normal.x + normal.y * normal.y + normal.z * normal.z;
+        if (size > greatest) {
+            greatest = size;
+            widest = normal;
+        }
+    }
+    return widest;
+}
+
 std::vector<ObjectFace> buildObjectFaces(const SketchObject& object, SketchTheme theme) {
     std::vector<ObjectPart> parts;
     if (object.kind == "hull")

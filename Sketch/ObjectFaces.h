@@ -11,6 +11,9 @@ struct ObjectFace {
     ScenePoint blockMiddle; // of the solid block that has the face; arches and broken wrecks have several
 };
 
+// At right angles to a flat face; 0 when all its points lie in a line, which a face's first three also may.
+ScenePoint faceNormal(const ScenePoints& points);
+
 // All faces of an object, placed on the bottom.
 std::vector<ObjectFace> buildObjectFaces(const SketchObject& object, SketchTheme theme);
 

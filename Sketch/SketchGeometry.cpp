@@ -88,6 +88,13 @@ PlanPoints convexHull(PlanPoints points) {
     return hull;
 }
 
+PlanPoints planPoints(const ScenePoints& points) {
+    PlanPoints plan;
+    for (const ScenePoint& point : points)
+        plan.push_back({point.x, point.y});
+    return plan;
+}
+
 PlanPoint meanPoint(const PlanPoints& points) {
     PlanPoint sum{0, 0};
     for (const PlanPoint& point : points)

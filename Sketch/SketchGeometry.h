@@ -20,6 +20,8 @@ struct ScenePoint {
 };
 using ScenePoints = std::vector<ScenePoint>;
 
+PlanPoints planPoints(const ScenePoints& points);
+
 // Points of a shape on the canvas, in pixels with y downwards: x0, y0, x1, y1, …
 using CanvasPath = std::vector<double>;
 

@@ -68,20 +68,13 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
 // The faces of an object above its middle on which a mark can stand.
 void addTops(const SketchObject& object, const std::vector<ObjectFace>& faces, std::vector<ObjectTop>& tops) {
     for (const ObjectFace& face : faces) {
-        const ScenePoints& points = face.points;
-        if (points.size() < 3)
-            continue;
-        const ScenePoint &a = points[0], &b = points[1], &c = points[2];
-        if (std::abs((b.x - a.x) * (c.y - a.y) - (c.x - a.x) * (b.y - a.y)) <= 1e-9)
+        if (std::abs(faceNormal(face.points).z) <= 1e-9)
             continue; // upright
-        PlanPoints outline;
         double lowest = INFINITY;
-        for (const ScenePoint& point : points) {
-            outline.push_back({point.x, point.y});
+        for (const ScenePoint& point : face.points)
             lowest = std::min(lowest, point.z);
-        }
         if (lowest > object.height * 0.5 - object.depth)
-            tops.push_back({BoundedPolygon(std::move(outline)), lowest});
+            tops.push_back({BoundedPolygon(planPoints(face.points)), lowest});
     }
 }
 } // namespace

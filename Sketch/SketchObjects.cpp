@@ -143,20 +143,15 @@ private:
 
     // Of the face as it is seen, with heights exaggerated; none for a face without an area.
     std::optional<ScenePoint> outwardNormal(const ObjectFace& face) const {
-        const ScenePoints& points = face.points;
-        if (points.size() < 3)
+        const double exaggeration = scene_.camera().exaggeration;
+        ScenePoint normal = faceNormal(face.points);
+        const ScenePoint middle = meanPoint(face.points), &block = face.blockMiddle;
+        const bool isInward =
+            dotProduct({middle.x - block.x, middle.y - block.y, middle.z - block.z}, normal) < 0;
+        normal = {exaggeration * normal.x, exaggeration * normal.y, normal.z};
+        const double length = (isInward ? -1 : 1) * std::sqrt(dotProduct(normal, normal));
+        if (!(std::abs(length) >= 1e-12))
             return std::nullopt;
-        const auto from = [&](const ScenePoint& origin, const ScenePoint& point) {
-            return ScenePoint{point.x - origin.x, point.y - origin.y,
-                              (point.z - origin.z) * scene_.camera().exaggeration};
-        };
-        const ScenePoint a = from(points[0], points[1]), b = from(points[0], points[2]);
-        const ScenePoint normal{a.y * b.z - a.z * b.y, a.z * b.x - a.x * b.z, a.x * b.y - a.y * b.x};
-        double length = std::sqrt(dotProduct(normal, normal));
-        if (!(length >= 1e-12))
-            return std::nullopt;
-        if (dotProduct(from(face.blockMiddle, meanPoint(points)), normal) < 0)
-            length = -length;
         return ScenePoint{normal.x / length, normal.y / length, normal.z / length};
     }
 

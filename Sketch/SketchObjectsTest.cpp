@@ -24,6 +24,26 @@ TEST(SketchObjects, showTheirTopInThePlan) {
     EXPECT_EQ(top.stroke, scaleColor(*top.fill, 0.7));
 }
 
+// Also when the first corners of its outline lie in a line, as those of a bow cut off at three quarters do.
+TEST(SketchObjects, haveATopWithAnyOutline) {
+    const struct {
+        const char* object;
+        PlanPoint onTop;
+    } cases[] = {
+        {R"("kind": "boulder", "points": [[40, 40], [50, 40], [60, 40], [60, 60]])", {58, 50}},
+        {R"("kind": "boulder", "points": [[40, 40], [60, 60], [60, 40], [40, 60]])", {58, 50}}, // a bow tie
+        {R"("kind": "hull", "point": [50, 50], "length": 20, "width": 8, "sections": [{"from": 0.75}])",
+         {50, 57}},
+    };
+    for (const auto& [object, onTop] : cases) {
+        SketchScene scene =
+            sceneWithItems(std::string(R"({"type": "object", "id": "x", "height": 2, )") + object + "}");
+        scene.renderObjects();
+        EXPECT_EQ(shapesOf(scene, "x").size(), 1U) << object;
+        EXPECT_EQ(scene.surfaceElevation(onTop), -8) << object;
+    }
+}
+
 // Looking north, each box shows its top and its southern side over its shadow, the farther box first.
 TEST(SketchObjects, standInSpace) {
     for (const char* theme : {"chart", "slate", "illustrated"}) {

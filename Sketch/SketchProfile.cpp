@@ -61,7 +61,8 @@ public:
         exaggeration_ = wanted > 0 ? std::min(wanted, 50.0) : std::clamp(0.35 * length_ / range, 1.0, 30.0);
         bottom_ -= 0.08 * range;
         left_ = 3.5 * options_.textSize + margin;
-        const double above = std::max(margin, 1.75 * options_.textSize); // for boats on the surface
+        const double roomForBoats = items_.empty() ? 1.75 * options_.textSize : 0;
+        const double above = std::max(margin, roomForBoats);
         const double height = options_.height - above - (2 * options_.textSize + margin);
         const double span = (top_ - bottom_) * exaggeration_;
         scale_ = std::max(std::min(height / span, (options_.width - left_ - margin) / length_), 1e-6);

@@ -45,6 +45,7 @@ public:
         return texts;
     }
     const SketchCamera& camera() const { return scene_.camera(); }
+    double surface() const { return surface_; } // on the canvas
 
 private:
     SketchScene scene_;
@@ -180,12 +181,13 @@ TEST(SketchProfile, hasNoStepAtItsEnds) {
 }
 
 TEST(SketchProfile, drawsItemsOfItsOwn) {
-    const Profile profile("", R"(, "length": 40, "items": [
+    const Profile profile("", R"(, "length": 40, "exaggeration": 5, "items": [
         {"type": "area", "id": "ledge", "points": [[0, 12], [30, 12], [30, 18], [0, 18]]},
         {"type": "label", "text": "Ledge", "point": [10, 10]}, {"type": "label", "point": [10, 10]},
         {"type": "shape", "id": "nothing", "points": [[1e9, 5], "x"]}])");
     EXPECT_EQ(profile.item("ledge"), "0 12, 30 12, 30 18, 0 18");
     EXPECT_EQ(profile.item("nothing"), "");
+    EXPECT_NEAR(profile.surface(), 12, 1e-9); // hosts that edit the items rely on it
     EXPECT_EQ(profile.texts(), "Ledge|0 m|2 m|4 m|6 m|8 m|10 m|12 m|14 m|16 m|18 m|10 m|");
 }
 

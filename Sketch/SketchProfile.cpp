@@ -127,7 +127,7 @@ private:
 
     MeasuredPolyline sectionLine() const {
         if (route_)
-            return MeasuredPolyline(plan(scene_.linePoints(*route_)));
+            return MeasuredPolyline(planPoints(scene_.linePoints(*route_)));
         PlanPoints ends{{0, content_.height / 2}, {content_.width, content_.height / 2}};
         const PN<BaseArray> given = BaseDictionary::arrayForKey(scene_.settingsWith("section"), "section");
         if (BaseArray::count(given) >= 2)
@@ -135,13 +135,6 @@ private:
                 if (const auto point = parseSketchPoint(BaseArray::objectAtIndex(given, i)))
                     ends[i] = *point;
         return MeasuredPolyline(std::move(ends));
-    }
-
-    static PlanPoints plan(const ScenePoints& points) {
-        PlanPoints plan;
-        for (const ScenePoint& point : points)
-            plan.push_back({point.x, point.y});
-        return plan;
     }
 
     // Whole, however far it leads from the section: without its deep part a dive would look shallow. None
@@ -158,7 +151,7 @@ private:
         }
         bool isShown = std::ranges::find(route.isBeside, false) != route.isBeside.end();
         if (!isShown)
-            forEachCrossing(plan(points), [&](size_t, double, double) { isShown = true; });
+            forEachCrossing(planPoints(points), [&](size_t, double, double) { isShown = true; });
         return isShown ? std::optional(std::move(route)) : std::nullopt;
     }
 
@@ -309,23 +302,17 @@ private:
         });
     }
 
-    // A box for each run of samples that lie inside: a route may cross a wreck several times. What stands
-    // beside the section has a dashed outline.
+    // A box for each run of samples that lie inside: a route may cross a wreck several times.
     void renderObject(const SketchObject& object, const std::vector<ObjectFace>& facesInSpace) {
         std::vector<BoundedPolygon> faces; // as seen from above; together they cover what the object covers
-        for (const ObjectFace& face : facesInSpace) {
-            PlanPoints outline;
-            for (const ScenePoint& point : face.points)
-                outline.push_back({point.x, point.y});
-            faces.emplace_back(std::move(outline));
-        }
+        for (const ObjectFace& face : facesInSpace)
+            faces.emplace_back(planPoints(face.points));
         const auto isInside = [&](const Sample& sample) {
             return std::ranges::any_of(
                 faces, [&](const BoundedPolygon& face) { return pointInBoundedPolygon(face, sample.point); });
         };
         const SketchColor color = themedColor(options_.theme, object.kind == "hull" ? colorFromRGB24(0x8B5A3C)
                                                                                     : SketchColors::stone);
-        bool isCut = false;
         for (auto first = samples_.begin();;) {
             first = std::find_if(first, samples_.end(), isInside);
             if (first == samples_.end())
@@ -338,31 +325,12 @@ private:
                 color);
             shape.stroke = scaleColor(color, 0.6);
             add(std::move(shape), 2, object.id);
-            isCut = true;
             namePlaces_.try_emplace(object.id, NamePlace{.x = (box.left + box.right) / 2,
                                                          .y = box.top,
                                                          .lift = 1.2 * options_.textSize,
                                                          .thing = box});
             first = end;
         }
-        const auto distance = isCut ? std::nullopt : distanceNear(object.point);
-        if (!distance)
-            return;
-        const PlanPoint along = directionAt(*distance);
-        double from = *distance, to = *distance;
-        for (const BoundedPolygon& face : faces)
-            for (const PlanPoint point : face.ring()) {
-                const double place =
-                    *distance + (point.x - object.point.x) * along.x + (point.y - object.point.y) * along.y;
-                from = std::max(std::min(from, place), 0.0);
-                to = std::min(std::max(to, place), length_);
-            }
-        CanvasPath outline = boxPath(from, to, object.height - object.depth, -object.depth);
-        outline.insert(outline.end(), {outline[0], outline[1]});
-        SketchPrimitive shape = makePolylinePrimitive(std::move(outline), scaleColor(color, 0.6), 1);
-        shape.dashOn = 3;
-        shape.dashOff = 2;
-        add(std::move(shape), 2, object.id);
     }
 
     void renderRoute(const ProfileRoute& route) {
@@ -438,14 +406,15 @@ private:
 
     // At what it names, else at its own place.
     void renderName(const SketchMark& name) {
-        if (const auto place = namePlaces_.find(name.anchor);
-            !name.anchor.empty() && place != namePlaces_.end())
+        const auto place = namePlaces_.find(name.anchor);
+        std::optional<ScenePoint> point;
+        if (name.anchor.empty())
+            point = {name.point.x, name.point.y,
+                     name.hasDepth() ? -name.depth : scene_.groundElevation(name.point)};
+        else if (place != namePlaces_.end())
             return addLabel(place->second, name.text, name.id);
-        const std::optional<ScenePoint> point =
-            name.anchor.empty()
-                ? ScenePoint{name.point.x, name.point.y,
-                             name.hasDepth() ? -name.depth : scene_.groundElevation(name.point)}
-                : scene_.itemAnchor(name.anchor);
+        else if (std::ranges::count(content_.objects, name.anchor, &SketchObject::id) == 0)
+            point = scene_.itemAnchor(name.anchor); // an object beside the section isn't named either
         if (const auto distance = point ? distanceNear({point->x, point->y}) : std::nullopt)
             addLabel({x(*distance), y(point->z), 1.2 * options_.textSize}, name.text, name.id);
     }

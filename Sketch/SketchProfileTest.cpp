@@ -79,7 +79,7 @@ TEST(SketchProfile, showsWhatTheSectionCuts) {
          "78 15, 82 15, 82 20, 78 20"},
         {R"("type": "object", "kind": "box", "point": [80, 70], "length": 10, "width": 4)", "", ""},
         {R"("type": "object", "kind": "box", "point": [80, 50], "length": 10, "width": 4, "height": 5)", "",
-         "78 15, 82 15, 82 20, 78 20, 78 15"}, // an outline, as it stands beside the section
+         ""}, // beside the section
         // Along a route that leaves the wreck and comes back, and through a wreck in two pieces.
         {R"("type": "object", "kind": "hull", "point": [20, 40], "length": 20, "width": 8, "height": 5)",
          R"(, "route": "around")", "0 15, 4 15, 4 20, 0 20, 70 15, 80 15, 80 20, 70 20"},
@@ -159,10 +159,13 @@ TEST(SketchProfile, namesWhatItShows) {
         {"type": "label", "anchor": "wreck", "text": "Wreck"}, {"type": "label", "anchor": "boat", "text": "Boat"},
         {"type": "symbol", "kind": "boat", "id": "boat", "point": [20, 40]},
         {"type": "symbol", "kind": "boat", "id": "far", "point": [20, 0]},
-        {"type": "label", "anchor": "far", "text": "Another"})",
+        {"type": "label", "anchor": "far", "text": "Another"},
+        {"type": "object", "kind": "box", "id": "beside", "point": [30, 50]},
+        {"type": "label", "anchor": "beside", "text": "Crate"})",
                           "");
     EXPECT_EQ(profile.texts().substr(0, 11), "Wreck|Boat|");
-    EXPECT_EQ(profile.texts().find("Another"), std::string::npos);
+    for (const char* name : {"Another", "Crate"})
+        EXPECT_EQ(profile.texts().find(name), std::string::npos);
 }
 
 // Areas often end where the frame and the section do.

@@ -280,8 +280,12 @@ void SketchScene::resolveLabelOverlaps() {
             place =
                 std::ranges::find_if(places, [&](PlanPoint middle) { return names.isFree(boxAt(middle)); });
         if (place == places.end()) {
-            text.text.clear(); // better than unreadable
-            continue;
+            if (label.rank == LabelRank::Fixed) {
+                text.text.clear(); // better than unreadable
+                continue;
+            }
+            place = places.begin(); // what the user wrote stays, but covers no other name
+            text.key.order = -1;
         }
         text.x = place->x;
         text.y = place->y;

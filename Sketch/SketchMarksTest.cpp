@@ -71,7 +71,7 @@ TEST(SketchMarks, haveTheirNamesInThePicture) {
     EXPECT_NEAR(textShape(scene, "Far away").x, 12 + 900 * 4, 1e-9);
 }
 
-// A house reef with 36 named things: each name stands at its symbol, free of all others, or is left out.
+// A house reef with 36 named things: each name stands at its symbol, free of all others, or lies under them.
 // Those of hazards come first, though they are drawn last.
 TEST(SketchMarks, haveReadableNames) {
     for (const char* name : {"Octopus", "Осьминог", "Χταπόδι"})
@@ -91,7 +91,8 @@ TEST(SketchMarks, haveReadableNames) {
             int names = 0, hazards = 0;
             for (int i = 35; i >= 0; --i) {
                 const SketchPrimitive text = shapesOf(scene, "name " + std::to_string(i)).at(0);
-                if (text.text.empty())
+                ASSERT_FALSE(text.text.empty());
+                if (text.key.order < 0) // there was no free place
                     continue;
                 ++names;
                 hazards += i >= 30;

@@ -142,7 +142,7 @@ struct SketchLabel {
     double opacity = 1;
     bool isBold = false;
     bool isHazard = false;    // its name takes the place that it needs
-    bool isDroppable = false; // where it collides it goes; others move first
+    bool isDroppable = false; // where it collides it goes; others only move
 };
 
 // Who chooses a place first.

@@ -159,7 +159,7 @@ TEST(SketchScene, keepsNamesOffRoutesAndOtherSymbols) {
                 ElementsAre(200, 185));
 
     constexpr CanvasBox allAround{100, 100, 300, 216};
-    EXPECT_THAT(placeOf({}, allAround), ElementsAre());
+    EXPECT_THAT(placeOf({}, allAround), ElementsAre(200, 185)); // rather there than nowhere
     EXPECT_THAT(placeOf({}, allAround, true), ElementsAre(200, 227));
 }
 

@@ -22,6 +22,20 @@ DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const Scene
     return key;
 }
 
+// Whether the whole line lies over dark water, which no area covers.
+bool isOverDarkWater(const SketchScene& scene, const SketchLine& line) {
+    const SketchContent& content = scene.content();
+    if (content.hasSeabed() || !content.backgroundFile.empty() ||
+        luminance(scene.depthColor(content.bottomDepth)) >= 0.3)
+        return false;
+    constexpr int stepCount = 50; // a narrower area hides little of a pale line
+    const MeasuredPolyline path(planPoints(scene.linePoints(line)));
+    for (int step = 0; step <= stepCount; ++step)
+        if (scene.depthAreaAt(interpolateAlongPolyline(path, path.length() * step / stepCount)))
+            return false;
+    return true;
+}
+
 // From a route down to what lies under it.
 void addDropLines(SketchScene& scene, const ScenePoints& points, SketchColor stroke) {
     for (const ScenePoint& point : points) {
@@ -64,10 +78,7 @@ LineStyle SketchScene::lineStyle(const SketchLine& line) const {
         style = {SketchColors::route, std::max(options_.textSize * 0.25, 2.0)};
     else if (line.type == SketchLineType::Contour)
         style = {colorFromRGB24(0x1864AB), 1};
-    const bool isOverOpenWater = !content_.hasSeabed() && content_.backgroundFile.empty() &&
-                                 !line.points.empty() && !depthAreaAt(line.points[0]);
-    if (line.type != SketchLineType::Route && isOverOpenWater &&
-        luminance(depthColor(content_.bottomDepth)) < 0.3)
+    if (line.type != SketchLineType::Route && isOverDarkWater(*this, line))
         style.stroke = blendColors(style.stroke, SketchColors::white, 0.7);
     style.stroke = colorOption(line.style, "stroke", style.stroke);
     constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be

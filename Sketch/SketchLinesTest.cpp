@@ -57,6 +57,8 @@ TEST(SketchLines, areSeenOverDeepWater) {
     constexpr char lines[] =
         R"({"type": "area", "depth": 5, "points": [[0, 50], [99, 50], [99, 99], [0, 99]]},
         {"id": "deep", "type": "contour", "depth": 20, "points": [[0, 9], [50, 9]]},
+        {"type": "area", "depth": 5, "points": [[60, 0], [70, 0], [70, 20], [60, 20]]},
+        {"id": "across", "type": "contour", "points": [[55, 9], [90, 9]]},
         {"id": "own", "type": "shape", "style": {"stroke": "#102030"}, "points": [[0, 9], [50, 9]]},
         {"id": "shallow", "type": "contour", "depth": 5, "points": [[0, 60], [50, 60]]})";
     SketchScene scene = sceneWithItems(lines);
@@ -64,7 +66,8 @@ TEST(SketchLines, areSeenOverDeepWater) {
     const auto brightness = [&](std::string_view id) { return luminance(*shapesOf(scene, id)[0].stroke); };
     EXPECT_GT(brightness("deep"), 0.7);
     EXPECT_LT(brightness("shallow"), 0.4);
-    EXPECT_LT(brightness("own"), 0.2); // as the user wants it
+    EXPECT_LT(brightness("across"), 0.4); // or it would vanish over the area between its ends
+    EXPECT_LT(brightness("own"), 0.2);    // as the user wants it
 }
 
 // Over a relief the nearer end decides, or the ground under it would cover the segment.

@@ -98,7 +98,7 @@ struct SketchPrimitive {
     double dashOff = 0;
     bool hasArrowAtStart = false; // of a polyline; SketchScene::addArrowheads makes heads of them
     bool hasArrowAtEnd = false;
-    bool isPart = false; // of a face in space, of which a selection outlines the whole
+    bool isPart = false; // of a face in space or a symbol, of which a selection outlines the whole
 
     std::string text;
     TextAnchor anchor = TextAnchor::Middle;

@@ -322,12 +322,18 @@ public:
             shape.outline == Outline::Full ? std::max(1.0, 0.12 * scale_) : std::max(0.8, 0.08 * scale_);
     }
 
+    // What a selection doesn't outline, or little else would be seen.
+    void addPart(const SymbolShape& shape) {
+        add(shape);
+        primitives_.back().isPart = true;
+    }
+
     // Without a light border a current, an anchor or an archway disappears over deep water.
     void addBorder(const SymbolShape& shape) {
         const bool isDark = shape.kind == "current" || luminance(colorFromRGB24(shape.color)) < 0.32;
         if (!isDark || (shape.shape != SketchShape::Polyline && shape.shape != SketchShape::Polygon))
             return;
-        add(shape);
+        addPart(shape);
         primitives_.back().stroke = SketchColors::white;
         primitives_.back().strokeWidth += 2 * std::max(0.8, 0.08 * scale_);
     }
@@ -410,10 +416,10 @@ std::vector<SketchPrimitive> drawCurrentAcross(const SketchSymbol& symbol, bool 
     const double size = currentSize(symbol.strength), feather = 0.6 * size;
     painter.add(disc("current", 0, 0, size, currentColor));
     if (goesAway) {
-        painter.add(line("current", white, 0.25, {{-feather, -feather}, {feather, feather}}));
-        painter.add(line("current", white, 0.25, {{-feather, feather}, {feather, -feather}}));
+        painter.addPart(line("current", white, 0.25, {{-feather, -feather}, {feather, feather}}));
+        painter.addPart(line("current", white, 0.25, {{-feather, feather}, {feather, -feather}}));
     } else {
-        painter.add(spot("current", 0, 0, 0.35 * size, white));
+        painter.addPart(spot("current", 0, 0, 0.35 * size, white));
     }
     return painter.takePrimitives();
 }

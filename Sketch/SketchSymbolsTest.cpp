@@ -34,6 +34,7 @@ TEST(SketchSymbols, areSeenOverDeepWater) {
         const auto shapes = drawSketchSymbol({.kind = kind, .x = 0, .y = 0, .size = 20, .strength = 1});
         EXPECT_EQ(shapes[0].stroke, SketchColors::white) << kind;
         EXPECT_GE(shapes[0].strokeWidth, 1) << kind;
+        EXPECT_TRUE(shapes[0].isPart) << kind; // else a selection would cover the symbol
     }
 }
 

@@ -145,7 +145,7 @@ bool bestMixForDepth(double depth, double maximumPPO2, double maximumEND, double
     const double heliumForDensity = (gasDensity(oxygen, 1 - oxygen, 0) * pressure - maximumDensity / 1000) /
                                     ((gasDensity(0, 1, 0) - gasDensity(0, 0, 1)) * pressure);
     const double neededHelium = std::max({0.0, heliumForNarcosis, heliumForDensity});
-    double helium = std::ceil(neededHelium * 100 - 1e-9) / 100;
+    double helium = std::ceil(neededHelium * 100 - 1e-9) / 100 + 0.0; // never a negative zero
     if (oxygen + helium > 1.000000001) {
         if (neededHelium > 1 - oxygen + 1e-9)
             return false;

@@ -140,5 +140,6 @@ TEST(BlendPlannerTest, findsTheBestMix) {
         EXPECT_EQ(bestMixForDepth(depth, ppo2, end, density, mix), expected.oxygen > 0);
         EXPECT_NEAR(mix.oxygen, expected.oxygen, 1e-9);
         EXPECT_NEAR(mix.helium, expected.helium, 1e-9);
+        EXPECT_FALSE(std::signbit(mix.helium)) << depth; // "-0" in an answer
     }
 }

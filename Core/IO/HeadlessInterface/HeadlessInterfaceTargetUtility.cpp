@@ -6,8 +6,6 @@
 #include "Core/Utility/BaseColor.h"
 #include "Core/Utility/BaseDate.h"
 
-#include <utility>
-
 namespace {
 PN<BaseString> parameter(const ApiHandlerContext& context, KeyRef key) {
     return BaseDictionary::stringForKey(context.parameters, key);
@@ -16,9 +14,10 @@ PN<BaseString> parameter(const ApiHandlerContext& context, KeyRef key) {
 void getInteger(ApiHandlerContext& context) {
     const NN<ConfigurationManager> settings = ConfigurationManager::sharedInstance();
     const PN<BaseString> key = parameter(context, "key");
-    const int32_t defaultValue = BaseDictionary::intForKey(context.parameters, "defaultValue");
-    const int64_t value = key && settings->hasValue(key) ? settings->getInteger(key) : defaultValue;
-    context.answer->setObjectForKey(std::in_range<int32_t>(value) ? value : defaultValue, "result");
+    const int64_t value = key && settings->hasValue(key)
+                              ? settings->getInteger(key)
+                              : BaseDictionary::int64ForKey(context.parameters, "defaultValue");
+    context.answer->setObjectForKey(static_cast<int32_t>(value), "result"); // a colour fits, too
 }
 
 void setInteger(ApiHandlerContext& context) {

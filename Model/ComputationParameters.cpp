@@ -127,9 +127,10 @@ void ComputationParameters::setFollowingDives(const PN<BaseArray>& dives) {
 
 bool ComputationParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
     const Owned<DiveParameters> prototype = makeObject<DiveParameters>();
-    for (const auto& [key, dives] :
-         {std::pair{"Following_dives"_S, followingDives_}, std::pair{"Dives"_S, dives_}}) {
-        dives->setArray(objectsFromDictionary(dictionary, key, *prototype));
+    for (const auto& [key, dives, nullItems] :
+         {std::tuple{"Following_dives"_S, followingDives_, NullItems::Skipped},
+          std::tuple{"Dives"_S, dives_, NullItems::Unreadable}}) {
+        dives->setArray(objectsFromDictionary(dictionary, key, *prototype, nullItems));
         // A dive that was left out would load no tissue, and the next one would get too little decompression.
         const uint32_t removed = dives->removeObjectsPassingTest([](const NN<BaseObject>& dive) {
             return !static_cast<DiveParameters&>(*dive).repairInstructions();

@@ -26,8 +26,12 @@ bool DiveInstruction::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
             DebugManager::log(LogLevel::Warning, "Ignoring the gas of a level: %@ names none", gasName);
     }
     type_ = readEnumValue(dictionary, "Instruction_type", InstructionType::Level);
-    if (type_ == InstructionType::Level)
-        UnreadableValues::addItemWithout(dictionary, "Depth");
+    if (type_ == InstructionType::Level) {
+        if (!BaseDictionary::objectForKey(dictionary, "Depth")) // null is a level that isn't filled in yet
+            UnreadableValues::addItemWithout(dictionary, "Depth");
+        UnreadableValues::addWithoutValue(dictionary, "Depth");
+        UnreadableValues::addWithoutValue(dictionary, "Duration");
+    }
     depth_ = inWholeNanometres(distanceFromDictionary(dictionary, "Depth", 0));
     duration_ = timeFromDictionary(dictionary, "Duration", 0);
     return true;

@@ -1,5 +1,6 @@
 #include "Model/DiveModelObjectAbstract.h"
 
+#include "Core/Utility/BaseNull.h"
 #include "Core/Utility/DebugManager.h"
 #include "Model/UnreadableValues.h"
 
@@ -71,10 +72,14 @@ PN<BaseDictionary> DiveModelObjectAbstract::dictionaryFromDictionary(const Dicti
 }
 
 NN<BaseArray> DiveModelObjectAbstract::objectsFromDictionary(const Dictionary& dictionary, KeyRef key,
-                                                             const DiveModelObjectAbstract& prototype) {
+                                                             const DiveModelObjectAbstract& prototype,
+                                                             NullItems nullItems) {
     const UnreadableValues::List list(key);
     const PN<BaseArray> items = BaseDictionary::arrayForKey(dictionary, key);
-    if (!items || BaseArray::dictionaries(items).size() < BaseArray::count(items))
+    bool isReadable(items);
+    for (const auto& item : BaseArray::items(items))
+        isReadable &= asBaseDictionary(item) || (nullItems == NullItems::Skipped && asBaseNull(item));
+    if (!isReadable)
         UnreadableValues::add(dictionary, key);
     return decodeArray(dictionary, key, prototype);
 }
@@ -97,10 +102,12 @@ double DiveModelObjectAbstract::unitValueFromDictionary(const Dictionary& dictio
                                                         const char* type, double defaultValue) {
     const PN<BaseDictionary> entry = BaseDictionary::dictionaryForKey(dictionary, key);
     const PN<BaseString> entryType = BaseDictionary::stringForKey(entry, "type");
-    const PN<BaseNumber> value = asBaseNumber(BaseDictionary::objectForKey(entry, "value"));
-    if (entryType && value && entryType->text() == type)
-        return value->doubleValue();
-    UnreadableValues::add(dictionary, key, defaultValue);
+    const PN<BaseObject> value = BaseDictionary::knownObjectForKey(entry, "value");
+    const bool hasType = entryType && entryType->text() == type;
+    if (const PN<BaseNumber> number = asBaseNumber(value); number && hasType)
+        return number->doubleValue();
+    if (value || !hasType) // the type alone is how an unknown value is stored
+        UnreadableValues::add(dictionary, key, defaultValue);
     return defaultValue;
 }
 

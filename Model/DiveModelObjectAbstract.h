@@ -43,9 +43,12 @@ public:
     // What is absent or of another kind gives the default; UnreadableValues then notes what was there.
     static double numberFromDictionary(const Dictionary& dictionary, KeyRef key, double defaultValue);
     static PN<BaseDictionary> dictionaryFromDictionary(const Dictionary& dictionary, KeyRef key); // or null
-    // A copy of the prototype for each item that loads.
+    // A copy of the prototype for each item that loads. Null items count as unreadable where one that got
+    // lost would shorten the stops.
+    enum class NullItems { Skipped, Unreadable };
     static NN<BaseArray> objectsFromDictionary(const Dictionary& dictionary, KeyRef key,
-                                               const DiveModelObjectAbstract& prototype);
+                                               const DiveModelObjectAbstract& prototype,
+                                               NullItems nullItems = NullItems::Skipped);
     // A text that names something, else null. The number of the default may stand in its place.
     static PN<BaseString> nameFromDictionary(const Dictionary& dictionary, KeyRef key,
                                              double defaultNumber = NAN);

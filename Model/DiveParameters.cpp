@@ -127,11 +127,13 @@ double DiveParameters::getSetPoint() const {
 // Storing
 
 bool DiveParameters::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
+    for (const auto& key : {"Surface_altitude"_S, "Pressure_at_sea_level"_S, "Surface_interval_duration"_S})
+        UnreadableValues::addWithoutValue(dictionary, key);
     surfaceAltitude_ = distanceFromDictionary(dictionary, "Surface_altitude", 0);
     pressureAtSeaLevel_ = pressureFromDictionary(dictionary, "Pressure_at_sea_level", standardAtmosphere);
     UnreadableValues::addItemWithout(dictionary, "Instructions");
-    instructions_->setArray(
-        objectsFromDictionary(dictionary, "Instructions", *makeObject<DiveInstruction>()));
+    instructions_->setArray(objectsFromDictionary(dictionary, "Instructions", *makeObject<DiveInstruction>(),
+                                                  NullItems::Unreadable));
     surfaceInterval_ = timeFromDictionary(dictionary, "Surface_interval_duration", 0);
     waterType_ = readEnumValue(dictionary, "Water_type", WaterType::Salt);
     diveMode_ = readEnumValue(dictionary, "Dive_mode", DiveMode::OpenCircuit);

@@ -25,6 +25,12 @@ void UnreadableValues::addItemWithout(const NN<BaseDictionary>& item, KeyRef key
         collecting->note("Missing parameter"_S, key);
 }
 
+void UnreadableValues::addWithoutValue(const NN<BaseDictionary>& dictionary, KeyRef key) {
+    const PN<BaseDictionary> quantity = BaseDictionary::dictionaryForKey(dictionary, key);
+    if (collecting && quantity && !BaseDictionary::knownObjectForKey(quantity, "value"))
+        collecting->note("Invalid object"_S, key);
+}
+
 void UnreadableValues::note(const NN<BaseString>& error, KeyRef key) {
     errors_->setObjectForKey(error, key);
     if (list_)

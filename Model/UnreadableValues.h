@@ -21,6 +21,8 @@ public:
     static void add(const NN<BaseDictionary>& dictionary, KeyRef key, double readValue = NAN);
     // For readers of a list's item that says nothing without this key. Here absent counts as unreadable.
     static void addItemWithout(const NN<BaseDictionary>& item, KeyRef key);
+    // For readers of a quantity that changes the stops. Here {"type": "distance"} alone counts as unreadable.
+    static void addWithoutValue(const NN<BaseDictionary>& dictionary, KeyRef key);
 
     // While it lives, the items of the list under this key are being read.
     class List {

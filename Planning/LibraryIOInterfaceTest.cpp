@@ -95,7 +95,9 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         const char* inside = nullptr; // the error of the value in that list
     } rows[] = {
         {"Surface_altitude", R"(, "Surface_altitude": 3000)"},
+        {"Surface_altitude", R"(, "Surface_altitude": {"type": "distance"})"},
         {"Surface_interval_duration", R"(, "Surface_interval_duration": "60")"},
+        {"Contingency_depth", R"(, "Contingency_depth": {"value": null})"},
         {"Pressure_at_sea_level", R"(, "Pressure_at_sea_level": {"type": "time", "value": 9e4})"},
         {"Water_type", R"(, "Water_type": 2)"},
         {"Gas_blends_available", R"(, "Gas_blends_available": ["EAN 32"])"},
@@ -108,13 +110,17 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         {"GF_low", "", R"("Diver_parameters": {"GF_low": "0,2"})"},
         {"O2_metabolic_rate", "", R"("Diver_parameters": {"Parameters_M": {"O2_metabolic_rate": 0.02}})"},
         {"Dives", "", R"("Dives": {"Instructions": []})"},
+        {"Dives", "", R"("Dives": [null])"},
         {"Dives", "", R"("Dives": [{"instructions": []}])", "", R"("Instructions" : "Missing parameter")"},
         {"Dives", "", R"("Dives": [{"Instructions": null}])", "", R"("Instructions" : "Missing parameter")"},
         {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": 40}]}])", "", R"("Depth" : "Invalid object")"},
         {"Dives", "", R"("Dives": [{"Instructions": [{"Depth": null, "Duration": 1500}]}])", "",
          R"("Duration" : "Invalid object")"},
         {"Instructions", "", "", R"({"Depth": 40},)", R"("Depth" : "Invalid object")"},
-        {"Instructions", "", "", R"({"Depth": null},)", R"("Depth" : "Missing parameter")"},
+        {"Instructions", "", "", "null,"},
+        {"Instructions", "", "", R"({"Depth": {"type": "distance"}},)", R"("Depth" : "Invalid object")"},
+        {"Instructions", "", "", R"({"Depth": null, "Duration": {"type": "time", "value": null}},)",
+         R"("Duration" : "Invalid object")"},
         {"Instructions", "", "", R"({"depth": {"type": "distance", "value": 40}},)",
          R"("Depth" : "Missing parameter")"},
     };
@@ -130,6 +136,31 @@ TEST(LibraryIOInterfaceTest, refusesWhatItCannotRead) {
         else
             EXPECT_THAT(answer.text, HasSubstr(R"("Parameters" : { )" + list + " }"));
     }
+}
+
+// A host's rows that aren't filled in yet, and values that the diver left empty.
+TEST(LibraryIOInterfaceTest, plansWithoutWhatIsNull) {
+    BaseAutoreleasePool pool;
+    const auto plansOf = [](const std::string& levels, const char* more, const char* computation) {
+        const std::string dive = R"({"Instructions": [)" + levels + level + "]" + more + "}";
+        return json(resultsOf(planRequest("dive_plan", dive, computation).c_str()));
+    };
+    const std::string plans = plansOf("", "", "{}");
+    const struct {
+        const char* levels = "";
+        const char* dive = "";
+        const char* computation = "{}";
+    } rows[] = {
+        {R"({"Depth": null, "Duration": {"type": "time", "value": 600}},)"},
+        {R"({"Instruction_type": "Surface", "Depth": {"type": "distance"}},)"},
+        {"", R"(, "Contingency_depth": {"type": "distance"},
+            "Contingency_time": {"type": "time", "value": null})"},
+        {"", R"(, "Gas_blends_available": [null, {"O2_PP": 0.21, "Switch_depth": {"type": "distance"}}],
+            "Gas_blends_available_diluent": [null], "Cylinders": [null])"},
+        {"", "", R"({"Dives": [{"Instructions": [{"Depth": null}]}], "Following_dives": [null]})"},
+    };
+    for (const auto& [levels, dive, computation] : rows)
+        EXPECT_EQ(plansOf(levels, dive, computation), plans) << levels << dive << computation;
 }
 
 // Both are allowed, and both give a harmless plan for a dive that isn't.

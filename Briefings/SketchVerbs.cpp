@@ -217,7 +217,7 @@ void depthRange(ApiHandlerContext& context) {
                        SeabedGrid::shallowestDepth, SeabedGrid::greatestDepth));
     };
     if (parameter.seabed) {
-        parameter.seabed->trimToFrame();
+        parameter.seabed->fitFrame();
         parameter.seabed->applySketchItems(parameter.sketch);
         std::ranges::for_each(parameter.seabed->depths, include);
     } else {

@@ -137,10 +137,11 @@ uint32_t SeabedGrid::cellsFor(double length) const {
 void SeabedGrid::resize(uint32_t newColumns, uint32_t newRows) {
     if (isEmpty() || (newColumns == columns && newRows == rows))
         return;
-    const SeabedGrid old = std::exchange(*this, {});
-    static_cast<SeabedLattice&>(*this) = {old.cell, newColumns, newRows, old.frame};
-    look = old.look;
-    step = old.step;
+    const SeabedGrid old = *this;
+    columns = newColumns;
+    rows = newRows;
+    depths.clear();
+    nature.clear();
     for (uint32_t row = 0; row < rows; ++row)
         for (uint32_t column = 0; column < columns; ++column) {
             const size_t nearest =
@@ -151,14 +152,11 @@ void SeabedGrid::resize(uint32_t newColumns, uint32_t newRows) {
 }
 
 void SeabedGrid::coverFrame() {
-    const double neededFactor = std::max(frame.x, frame.y) / cell / maximumCellsPerSide;
-    *this = coarsened(
-        static_cast<uint32_t>(std::clamp(std::ceil(neededFactor - 1e-9), 1.0, std::max(100 / cell, 1.0))));
     resize(std::max(columns, cellsFor(frame.x)), std::max(rows, cellsFor(frame.y)));
 }
 
-void SeabedGrid::trimToFrame() {
-    resize(std::min(columns, cellsFor(frame.x)), std::min(rows, cellsFor(frame.y)));
+void SeabedGrid::fitFrame() {
+    resize(cellsFor(frame.x), cellsFor(frame.y));
 }
 
 double SeabedGrid::depthAt(double x, double y) const {

@@ -56,12 +56,12 @@ struct SeabedGrid : SeabedLattice {
     // For the sketch's key "seabed".
     NN<BaseDictionary> encode() const;
 
-    // Goes on with the depths of its border where the sketch's frame has grown beyond the relief, which has
-    // larger cells then if it must. The depth under a point stays the same but for that.
-    void coverFrame();
-    // Without the cells beyond a frame that has shrunk. They stay in a stored relief, for the frame may grow
+    // Where the sketch's frame has grown, the relief grows with it up to the greatest number of cells, and
+    // goes on with the depths of its border. What lies beyond a frame that has shrunk stays: it may grow
     // again.
-    void trimToFrame();
+    void coverFrame();
+    // The same without the cells beyond the frame, for those who only read.
+    void fitFrame();
 
     // Under a point, which may lie beside the grid: there the nearest cell counts.
     double depthAt(double x, double y) const;

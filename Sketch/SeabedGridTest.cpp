@@ -45,48 +45,32 @@ TEST(SeabedGrid, storesDecimetresWithinItsRange) {
 TEST(SeabedGrid, growsWithItsFrame) {
     const struct {
         PlanPoint frame;
-        double cell;
         uint32_t columns;
         uint32_t rows;
     } cases[] = {
-        {{3, 2}, 1, 3, 2},        {{2, 1}, 1, 3, 2},     {{5, 1}, 1, 5, 2},
-        {{2.5, 300}, 1, 3, 300},  {{301, 4}, 2, 151, 2}, // larger cells, as a new relief has them
-        {{20000, 1}, 67, 299, 1},
+        {{3, 2}, 3, 2}, {{2, 1}, 3, 2}, {{5, 1}, 5, 2}, {{2.5, 300}, 3, 300}, {{20000, 301}, 300, 300},
     };
-    for (const auto& [frame, cell, columns, rows] : cases)
+    for (const auto& [frame, columns, rows] : cases)
         for (const SeabedLook look : {SeabedLook::Blocks, SeabedLook::Smooth}) {
             const SeabedGrid old = gridOf(3, {4, 4, 8, 6, 6, 9}, look);
             SeabedGrid grid = old;
             grid.frame = frame;
             grid.coverFrame();
-            EXPECT_EQ(grid.cell, cell) << frame.x;
+            EXPECT_EQ(grid.cell, old.cell);
             EXPECT_EQ(grid.columns, columns) << frame.x;
             EXPECT_EQ(grid.rows, rows) << frame.x;
             EXPECT_EQ(grid.depths.size(), grid.cellCount());
             for (const double x : {-1.0, 0.7, 2.9, 4.5, 400.0})
                 for (const double y : {0.2, 1.4, 7.0})
-                    if (cell == 1) {
-                        EXPECT_DOUBLE_EQ(grid.depthAt(x, y), old.depthAt(x, y)) << x << " " << y;
-                    }
+                    EXPECT_DOUBLE_EQ(grid.depthAt(x, y), old.depthAt(x, y)) << x << " " << y;
         }
-}
-
-TEST(SeabedGrid, growsWithLargerCellsWhereItHasAllThatFit) {
-    SeabedGrid grid = gridOf(300, std::vector<float>(300, 7));
-    grid.frame = {450, 1};
-    grid.coverFrame();
-    EXPECT_EQ(grid.cell, 2);
-    EXPECT_EQ(grid.columns, 225);
 }
 
 TEST(SeabedGrid, endsWithItsFrameForReaders) {
     SeabedGrid grid = gridOf(3, {4, 4, 8, 6, 6, 9});
-    grid.frame = {1.5, 1};
-    grid.trimToFrame();
-    EXPECT_THAT(grid.depths, ElementsAre(4, 4));
-    grid.frame = {9, 9};
-    grid.trimToFrame();
-    EXPECT_EQ(grid.cellCount(), 2) << "it doesn't grow";
+    grid.frame = {1.5, 3};
+    grid.fitFrame();
+    EXPECT_THAT(grid.depths, ElementsAre(4, 4, 6, 6, 6, 6));
 }
 
 TEST(SeabedGrid, usesNoPartOfAReliefThatIsDamaged) {

@@ -141,14 +141,13 @@ void SketchScene::readFrame() {
 }
 
 void SketchScene::loadSeabed() {
-    const uint32_t cellsPerSide = options_.isIso()    ? (options_.isCoarse ? 40 : 100)
-                                  : options_.isPlan() ? 160
-                                                      : SeabedGrid::maximumCellsPerSide;
+    const double cellsPerSide = options_.isIso()    ? (options_.isCoarse ? 40 : 100)
+                                : options_.isPlan() ? 160
+                                                    : INFINITY;
     SeabedGrid& seabed = content_.seabed;
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
-        seabed.coverFrame();
-        seabed.trimToFrame();
+        seabed.fitFrame();
         content_.hasStoredSeabed = true;
         seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&
@@ -164,7 +163,9 @@ void SketchScene::loadSeabed() {
         return;
     // Before the cells become larger, or the shapes would depend on the view.
     seabed.applySketchItems(sketch());
-    seabed = seabed.coarsened(seabed.strideFor(cellsPerSide));
+    const double cellsOfFrame = std::max(content_.width, content_.height) / seabed.cell;
+    seabed = seabed.coarsened(static_cast<uint32_t>(std::ceil(cellsOfFrame / cellsPerSide - 1e-9)));
+    seabed.fitFrame(); // a stored relief with all the cells that it can have may end before it
     if (options_.kind != SketchViewKind::Profile && options_.theme != SketchTheme::Chart &&
         dictionaryBool(sketch(), "auto_bottom", true)) {
         const auto variation = static_cast<uint32_t>(BaseDictionary::int64ForKey(sketch_, "bottom_seed"));

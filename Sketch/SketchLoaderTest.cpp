@@ -175,6 +175,15 @@ TEST(SketchLoader, shapesTheRelief) {
     EXPECT_EQ(stored.content().bottomDepth, 20);
     EXPECT_EQ(stored.content().seabed.natureAt(50, 151), SeabedNature::Mud);
     EXPECT_EQ(stored.content().seabed.natureAt(200, 151), SeabedNature::None);
+
+    // With all the cells that it can have it ends within a larger frame, and its border goes on in the
+    // drawing.
+    sketch->setObjectForKey(parsed(R"({"width": 900, "height": 300})"), "frame");
+    const SketchScene grown(sketch, nullptr, 400, 400, nullptr);
+    EXPECT_EQ(grown.content().seabed.columns, 150U);
+    EXPECT_EQ(grown.content().seabed.cell, 6);
+    EXPECT_EQ(grown.groundDepth({93, 151}), 10);
+    EXPECT_EQ(grown.groundDepth({899, 151}), 20);
 }
 
 TEST(SketchLoader, choosesTheBottomForTheClimate) {

@@ -84,12 +84,11 @@ struct SketchParameter {
         for (float& depth : seabed->depths) // else what only rounds them would count as a change
             depth = SeabedGrid::storableDepth(depth);
     }
-    // The relief takes the place of the areas with a depth and of land, but for those that lie between its
-    // cells' centres.
+    // The relief takes the place of the areas with a depth, but for those that lie between its cells'
+    // centres.
     void removeAreasInSeabed() {
         const auto isInSeabed = [this](const PN<BaseDictionary>& item) {
-            if (sketchText(item, "type") != "area" ||
-                (!BaseDictionary::objectForKey(item, "depth") && sketchText(item, "kind") != landKind))
+            if (sketchText(item, "type") != "area" || !BaseDictionary::objectForKey(item, "depth"))
                 return false;
             const PlanPoints outline = planPoints(parseSketchPoints(item, "points"));
             return outline.size() < 3 || !seabed->cellsInside(outline).empty();

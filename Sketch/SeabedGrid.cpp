@@ -78,6 +78,7 @@ std::optional<SeabedGrid> SeabedGrid::decode(const PN<BaseDictionary>& sketch) {
     grid.columns = static_cast<uint32_t>(columnCount);
     grid.rows = static_cast<uint32_t>(rowCount);
     grid.frame = sketchFrame(sketch);
+    grid.isStored = true;
     grid.step = std::clamp(number("step", 1), 0.5, 5.0);
     grid.look = valueNamed(text("look"), SeabedLook::Blocks);
 
@@ -207,6 +208,7 @@ SeabedGrid SeabedGrid::coarsened(uint32_t factor) const {
     result.frame = frame;
     result.look = look;
     result.step = step;
+    result.isStored = isStored;
 
     std::vector<float> block;
     for (uint32_t row = 0; row < rows; row += factor)

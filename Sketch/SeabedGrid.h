@@ -48,6 +48,7 @@ struct SeabedGrid : SeabedLattice {
 
     SeabedLook look = SeabedLook::Blocks;
     double step = 1;                  // height of a terrace
+    bool isStored = false;            // with its sketch; else it is made from the areas
     std::vector<float> depths;        // one for each cell, row by row
     std::vector<SeabedNature> nature; // the same, or empty where nothing is known
 
@@ -79,10 +80,9 @@ struct SeabedGrid : SeabedLattice {
     // A relief with the depths and natures of the sketch's areas and the steps of its walls. The cell size is
     // chosen for a `cell` that is not above 0.
     static SeabedGrid makeFromSketch(const PN<BaseDictionary>& sketch, double requestedCell = 0);
-    // Gives the bottom under the sketch's areas with a depth the kinds that they name.
-    void applyAreaKinds(const PN<BaseDictionary>& sketch);
     // Shapes the relief by the sketch's areas, walls and relief items (plateau, hole, hump, slope, ridge,
-    // channel), one after the other.
+    // channel), one after the other. Land without a depth covers what comes from areas before it, and leaves
+    // a stored relief as it is. A stored one also takes the areas' kinds, which another knows already.
     void applySketchItems(const PN<BaseDictionary>& sketch);
     // Replaces all depths by an even surface through the sketch's contour lines and spot depths. False, with
     // nothing changed, when none of them lies in the grid.

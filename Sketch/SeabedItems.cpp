@@ -109,17 +109,6 @@ void forEachCellOfArea(const SeabedGrid& grid, const PN<BaseDictionary>& area, V
             visit(index);
 }
 
-// Where the relief says what the ground is made of, something lies over the land: the water of a quarry.
-void raiseLand(SeabedGrid& grid, const PlanPoints& outline) {
-    for (const CellRange cells : grid.cellsInside(outline))
-        for (uint32_t index = cells.begin; index < cells.end; ++index) {
-            const SeabedNature nature = grid.nature.empty() ? SeabedNature::None : grid.nature[index];
-            if ((nature == SeabedNature::None || nature == SeabedNature::Land) &&
-                grid.depths[index] > usualDepthOfLand)
-                grid.setDepth(index, usualDepthOfLand);
-        }
-}
-
 // From 1 at the middle of what shapes the bottom to 0 where its effect ends.
 double falloff(double distance, double reach) {
     return (1 + std::cos(std::numbers::pi * std::clamp(distance / reach, 0.0, 1.0))) / 2;
@@ -283,23 +272,28 @@ SeabedGrid SeabedGrid::makeFromSketch(const PN<BaseDictionary>& sketch, double r
     return grid;
 }
 
-void SeabedGrid::applyAreaKinds(const PN<BaseDictionary>& sketch) {
-    for (const Owned<BaseDictionary>& item : itemsOf(sketch))
-        if (const auto kind = seabedNatureFromName(text(item, "kind"));
-            TextView(text(item, "type")) == "area" && kind && *kind != SeabedNature::None)
-            forEachCellOfArea(*this, item, [&](size_t index) { nature[index] = *kind; });
-}
-
 void SeabedGrid::applySketchItems(const PN<BaseDictionary>& sketch) {
     if (isEmpty())
         return;
+    nature.resize(cellCount());
+    std::vector<bool> isFromArea(cellCount(), !isStored);
     for (const Owned<BaseDictionary>& item : itemsOf(sketch)) {
         const TextView type = text(item, "type");
+        const SeabedNature kind = seabedNatureFromName(text(item, "kind")).value_or(SeabedNature::None);
+        const auto setArea = [&](size_t index, double depth) {
+            setDepth(index, depth);
+            isFromArea[index] = true;
+            if (isStored && (kind != SeabedNature::None || nature[index] == SeabedNature::Land))
+                nature[index] = kind;
+        };
         if (type == "area" && isLandWithoutDepth(item)) {
-            raiseLand(*this, planPoints(parseSketchPoints(item, "points")));
+            for (const CellRange cells : cellsInside(planPoints(parseSketchPoints(item, "points"))))
+                for (uint32_t index = cells.begin; index < cells.end; ++index)
+                    if (isFromArea[index] && depths[index] > usualDepthOfLand)
+                        setArea(index, usualDepthOfLand);
         } else if (type == "area") {
             const double depth = number(item, "depth");
-            forEachCellOfArea(*this, item, [&](size_t index) { setDepth(index, depth); });
+            forEachCellOfArea(*this, item, [&](size_t index) { setArea(index, depth); });
         } else if (type == "wall") {
             const double reach = wallReachInCells * cell;
             applyWall(*this, wallPoints(item), std::max(number(item, "width", reach), reach));

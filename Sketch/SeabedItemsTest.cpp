@@ -14,8 +14,9 @@ PN<BaseDictionary> sketch(const std::string& text) {
 }
 
 // Items over a bottom of 10 m, in cells of 1 m on a frame of 100 × 100 m.
-SeabedGrid gridWithItems(const std::string& items) {
+SeabedGrid gridWithItems(const std::string& items, bool isStored = false) {
     SeabedGrid grid;
+    grid.isStored = isStored;
     grid.columns = grid.rows = 100;
     grid.depths.assign(grid.cellCount(), 10);
     grid.applySketchItems(sketch("{items: [" + items + "]}"));
@@ -184,6 +185,21 @@ TEST(SeabedItems, shapeTheBottomAroundThem) {
             EXPECT_EQ(depthOfCell(grid, expected.x, expected.y), expected.depth)
                 << row.item << " at " << expected.x << ", " << expected.y;
     }
+}
+
+TEST(SeabedItems, landWithoutADepthOnlyCoversAreasOnAStoredRelief) {
+    BaseAutoreleasePool pool;
+    const auto strip = [](const char* members, int from, int to) {
+        const std::string y = std::to_string(from), end = std::to_string(to);
+        return std::string("{type: 'area', ") + members + ", points: [[0, " + y + "], [100, " + y +
+               "], [100, " + end + "], [0, " + end + "]]}, ";
+    };
+    const SeabedGrid grid = gridWithItems(strip("kind: 'coral', depth: 5", 0, 40) +
+                                              strip("kind: 'land'", 20, 80) + strip("depth: 3", 60, 70),
+                                          true);
+    for (const Depth& expected : {Depth{50, 10, 5}, {50, 30, -1}, {50, 50, 10}, {50, 65, 3}, {50, 75, 10}})
+        EXPECT_EQ(depthOfCell(grid, expected.x, expected.y), expected.depth) << expected.y;
+    EXPECT_EQ(grid.natureAt(50, 30), SeabedNature::Land);
 }
 
 TEST(SeabedSoundings, leadAnEvenSurfaceThroughTheKnownDepths) {

@@ -29,6 +29,17 @@ bool isTemperate(const PN<BaseDictionary>& sketch) {
                                                  "anchor_latitude", 0)) > 30;
 }
 
+// Whether the ground itself shows an area as land: a stored relief may have been made with it, or not.
+bool hasGroundOf(const SketchArea& land, const SeabedGrid& seabed) {
+    if (!seabed.isStored)
+        return true;
+    for (const CellRange cells : seabed.cellsInside(land.outline.ring()))
+        for (uint32_t index = cells.begin; index < cells.end; ++index)
+            if (seabed.nature[index] == SeabedNature::Land && seabed.depths[index] < 0)
+                return true;
+    return false;
+}
+
 void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {
     const auto keepLine = [&](SketchLineType lineType) {
         SketchLine line = SketchLine::fromItem(item, lineType);
@@ -41,7 +52,7 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
     };
     if (type == "area") {
         SketchArea area = SketchArea::fromItem(item);
-        if (!area.hasDepth() && area.kind == landKind && !content.hasStoredSeabed)
+        if (!area.hasDepth() && area.kind == landKind && hasGroundOf(area, content.seabed))
             area.depth = usualDepthOfLand;
         if (area.outline.ring().size() >= 3)
             (area.hasDepth() ? content.depthAreas : content.natureAreas).push_back(std::move(area));
@@ -148,8 +159,6 @@ void SketchScene::loadSeabed() {
     if (std::optional<SeabedGrid> stored = SeabedGrid::decode(sketch())) {
         seabed = std::move(*stored);
         seabed.fitFrame();
-        content_.hasStoredSeabed = true;
-        seabed.applyAreaKinds(sketch());
     } else if (options_.theme == SketchTheme::Illustrated && content_.backgroundFile.empty() &&
                sketchHasDepthItems(sketch())) {
         const double cell = std::max(seabedCellForExtent(content_.width, content_.height),

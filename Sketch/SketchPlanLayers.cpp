@@ -39,11 +39,14 @@ void renderBands(SketchScene& scene) {
     }
 }
 
-// What a click into an area of the relief finds.
+// What a click into an area of the relief finds. Seen from the side only land is found, as areas without a
+// depth are.
 void renderHitTargets(SketchScene& scene) {
     for (const SketchArea& area : scene.content().depthAreas) {
-        SketchPrimitive target =
-            makePolygonPrimitive({scene.projectPoints(area.outline.ring())}, SketchColors::white);
+        if (scene.options().isIso() && (area.kind != landKind || area.depth != usualDepthOfLand))
+            continue;
+        SketchPrimitive target = makePolygonPrimitive({scene.projectPoints(area.outline.ring(), -area.depth)},
+                                                      SketchColors::white);
         target.opacity = 0;
         target.item = area.id;
         scene.addPrimitive(std::move(target), {.layer = SketchLayer::site, .depth = aboveTheRelief});
@@ -153,6 +156,7 @@ void SketchScene::renderPlanLayers() {
             renderSeabedSurface();
         else
             renderSeabedBlocks();
+        renderHitTargets(*this);
     }
     if (isPlan)
         renderReliefMarks();

@@ -117,18 +117,36 @@ TEST(SketchPlanLayers, showsLandWithoutADepthAsLand) {
                          })
                          .empty())
             << view;
+    EXPECT_EQ(Drawing(island, R"({"kind": "iso"})").shapesOf("island").size(), 1u) << "nobody can tap it";
 }
 
-// A quarry in the land, drawn on top of it, stays under water with a stored relief too.
-TEST(SketchPlanLayers, keepsWaterInTheLand) {
-    const auto sketch = parsed(R"({"frame": {"width": 100, "height": 80}, "items": [
-        {"type": "area", "kind": "land", "points": [[0, 0], [100, 0], [100, 80], [0, 80]]},
+// A quarry that was drawn on top of the land stays water where a stored relief took its place.
+TEST(SketchPlanLayers, leavesAStoredReliefAsItIsUnderLand) {
+    const auto sketch = parsed(R"({"frame": {"width": 100, "height": 80}, "bottom": 20, "items": [
+        {"id": "land", "type": "area", "kind": "land", "points": [[0, 0], [100, 0], [100, 80], [0, 80]]},
         {"type": "area", "kind": "mud", "depth": 12, "points": [[20, 20], [80, 20], [80, 60], [20, 60]]}]})");
     EXPECT_EQ(json(SketchScene::depthsAt(sketch, {50, 40, 5, 5})), "[12,-1]");
-    sketch->setObjectForKey(SeabedGrid::makeFromSketch(sketch, 1).encode(), "seabed");
+    const NN<BaseDictionary> withLand = SeabedGrid::makeFromSketch(sketch, 1).encode();
     const PN<BaseArray> items = BaseDictionary::arrayForKey(sketch, "items");
+    sketch->setObjectForKey(makeObject<BaseArray>(), "items");
+    const NN<BaseDictionary> withoutLand = SeabedGrid::makeFromSketch(sketch, 1).encode();
     sketch->setObjectForKey(BaseArray::arrayWithObjects({BaseArray::objectAtIndex(items, 0)}), "items");
-    EXPECT_EQ(json(SketchScene::depthsAt(sketch, {50, 40, 5, 5})), "[12,-1]");
+    const struct {
+        const NN<BaseDictionary>& seabed;
+        const char* depths;
+        double opacity; // of the land from above
+    } cases[] = {{withLand, "[12,-1]", 0}, {withoutLand, "[20,20]", SketchScene::natureAreaOpacity}};
+    for (const auto& [seabed, depths, opacity] : cases) {
+        sketch->setObjectForKey(seabed, "seabed");
+        EXPECT_EQ(json(SketchScene::depthsAt(sketch, {50, 40, 5, 5})), depths);
+        for (const char* view : {"{}", R"({"kind": "iso"})"}) {
+            SketchScene scene(sketch, parsed(view), 800, 640, nullptr);
+            scene.render();
+            const auto land = std::ranges::find(scene.primitives(), "land", &SketchPrimitive::item);
+            ASSERT_NE(land, scene.primitives().end()) << "nobody can tap it";
+            EXPECT_EQ(land->opacity, scene.options().isIso() ? 0 : opacity) << depths;
+        }
+    }
 }
 
 TEST(SketchPlanLayers, keepsTexturesInTheirPlaces) {

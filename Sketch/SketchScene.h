@@ -67,7 +67,6 @@ struct SketchContent {
     double highestElevation = 0; // these two bound the drawing
     double lowestElevation = -11;
 
-    bool hasStoredSeabed = false;        // else the relief, if any, is made from the areas
     SeabedGrid seabed;                   // the relief, coarse enough for the view; may be empty
     std::vector<SketchArea> depthAreas;  // all items are in the order of the sketch
     std::vector<SketchArea> natureAreas; // areas without a depth

@@ -115,9 +115,11 @@ uint32_t SeabedGrid::applyBrush(const SeabedStroke& stroke) {
         return 0;
     nature.resize(cellCount());
     uint32_t changedCells = 0;
-    const auto change = [&](size_t index, double newDepth, SeabedNature newNature) {
-        const bool isNewDepth = setDepth(index, newDepth);
-        if (std::exchange(nature[index], newNature) != newNature || isNewDepth)
+    const auto change = [&](size_t index, double newDepth, std::optional<SeabedNature> newNature) {
+        const SeabedNature oldNature = nature[index];
+        const bool isNewDepth = reshape(index, newDepth);
+        nature[index] = newNature.value_or(nature[index]);
+        if (isNewDepth || nature[index] != oldNature)
             ++changedCells;
     };
 
@@ -125,8 +127,7 @@ uint32_t SeabedGrid::applyBrush(const SeabedStroke& stroke) {
         if (stroke.points.size() >= 3)
             for (const CellRange cells : cellsInside(stroke.points))
                 for (uint32_t index = cells.begin; index < cells.end; ++index)
-                    change(index, std::isfinite(stroke.depth) ? stroke.depth : depths[index],
-                           stroke.nature.value_or(nature[index]));
+                    change(index, stroke.depth, stroke.nature);
         return changedCells;
     }
 
@@ -137,7 +138,7 @@ uint32_t SeabedGrid::applyBrush(const SeabedStroke& stroke) {
         const double depth = depths[index];
         const auto towards = [&](double target) { return depth + (target - depth) * strength * weight; };
         double newDepth = depth;
-        SeabedNature newNature = nature[index];
+        std::optional<SeabedNature> newNature;
         switch (stroke.op) {
         case SeabedBrush::BlockRaise:
             newDepth = nextTerraceAbove(depths[index], terraceStep);
@@ -164,7 +165,7 @@ uint32_t SeabedGrid::applyBrush(const SeabedStroke& stroke) {
             newDepth = towards(stroke.depth + (stroke.toDepth - stroke.depth) * position);
             break;
         case SeabedBrush::Nature:
-            newNature = stroke.nature.value_or(newNature);
+            newNature = stroke.nature;
             break;
         case SeabedBrush::Fill:
             break;

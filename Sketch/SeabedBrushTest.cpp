@@ -75,6 +75,17 @@ TEST(SeabedBrush, fillsWithANatureAlone) {
     EXPECT_THAT(grid.depths, testing::ElementsAre(10, 10));
 }
 
+// The map once went on showing land where a harbour was painted.
+TEST(SeabedBrush, sinksLand) {
+    using enum SeabedNature;
+    SeabedGrid grid = flatGrid(3, 1, -1);
+    grid.depths[2] = 4;
+    grid.nature = {Land, Land, Land};
+    EXPECT_EQ(grid.applyBrush({.op = Paint, .points = {{1.5, 0.5}, {2.5, 0.5}}, .depth = 6}), 2);
+    EXPECT_THAT(grid.nature, testing::ElementsAre(Land, None, Land))
+        << "the last one was painted under water";
+}
+
 TEST(SeabedBrush, smoothsWithTheDepthsFromBeforeTheStroke) {
     SeabedGrid grid = flatGrid(3, 3, 0);
     grid.depths[4] = 10;

@@ -247,3 +247,11 @@ bool SeabedGrid::setDepth(size_t index, double depth) {
     const float stored = storableDepth(depth);
     return std::exchange(depths[index], stored) != stored;
 }
+
+bool SeabedGrid::reshape(size_t index, double depth) {
+    const bool wasLand = hasNatures() && nature[index] == SeabedNature::Land && depths[index] < 0;
+    const bool isChanged = setDepth(index, depth);
+    if (wasLand && depths[index] >= 0)
+        nature[index] = SeabedNature::None;
+    return isChanged;
+}

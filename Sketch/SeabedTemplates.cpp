@@ -236,7 +236,7 @@ std::optional<uint32_t> SeabedGrid::applyTemplate(const PN<BaseString>& name,
             depth = std::min<double>(depth, depths[index]);
         else if (combine == Combine::Deeper)
             depth = std::max<double>(depth, depths[index]);
-        changedCells += setDepth(index, depth);
+        changedCells += reshape(index, depth);
     };
     const CellRange allCells = {0, static_cast<uint32_t>(cellCount())};
     for (const CellRange cells : outline.size() < 3 ? std::vector{allCells} : cellsInside(outline))

@@ -75,7 +75,7 @@ TEST(SeabedBrush, fillsWithANatureAlone) {
     EXPECT_THAT(grid.depths, testing::ElementsAre(10, 10));
 }
 
-// The map once went on showing land where a harbour was painted.
+// A map must not show land where a harbour was painted.
 TEST(SeabedBrush, sinksLand) {
     using enum SeabedNature;
     SeabedGrid grid = flatGrid(3, 1, -1);

@@ -70,19 +70,19 @@ NN<GasBlends> DiveComputerCore::diveGases() const {
 // Controls
 
 bool DiveComputerCore::isActiveGas(uint32_t index) const {
-    const PN<GasBlend> gas = GasBlends::objectAtIndex(setup_.gases, index);
+    const PN<GasBlend> gas = gasAt(index);
     return gas && gas->isActive();
 }
 
 bool DiveComputerCore::switchGas(uint32_t index) {
     if (!isActiveGas(index))
         return false;
+    // Who changes it in the first seconds of a dive has begun that one, and begins the next, on the leaner
+    // one.
     const PN<GasBlend> last = currentGas();
-    const bool beginsDive = beginControl();
-    gasIndex_ = index;
-    // Nobody knows on which of the two the dive began: the next one begins on the leaner one.
-    if (beginsDive && last && currentGas()->getOxygenFraction() < last->getOxygenFraction())
+    if (!dive_ && last && gasAt(index)->getOxygenFraction() < last->getOxygenFraction())
         diveGasIndex_ = index;
+    gasIndex_ = index;
     if (setup_.isClosedCircuit) {
         isOnLoop_ = false;
         notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
@@ -95,10 +95,9 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
     if (!setup_.isClosedCircuit)
         return false;
     if (!isOnLoop) {
-        const std::optional<uint32_t> gas = bailoutGas();
+        const std::optional<uint32_t> gas = breathableGas();
         if (!gas)
             return false;
-        beginControl();
         gasIndex_ = *gas;
         notes_.isBailoutUsed = notes_.isBailoutUsed || dive_;
     }
@@ -108,7 +107,7 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
 }
 
 // The gas that is set, if it can be breathed here; else the richest one that can.
-std::optional<uint32_t> DiveComputerCore::bailoutGas() const {
+std::optional<uint32_t> DiveComputerCore::breathableGas() const {
     const double depth = dive_ || diveEventSince_ > 0 ? depth_ : 0, highest = setup_.maxPPO2.deco;
     std::optional<uint32_t> best;
     PN<GasBlend> bestGas;
@@ -131,7 +130,6 @@ std::optional<uint32_t> DiveComputerCore::bailoutGas() const {
 bool DiveComputerCore::setSetpoint(double setPoint) {
     if (!setup_.isClosedCircuit || !LiveSetup::isSetPoint(setPoint))
         return false;
-    beginControl();
     setPoint_ = setPoint;
     if (dive_)
         notes_.addSetPoint(setPoint);
@@ -139,33 +137,13 @@ bool DiveComputerCore::setSetpoint(double setPoint) {
     return true;
 }
 
-// Who does something under water dives, also in the first seconds: what he has breathed until now must count,
-// and what he does must last.
-bool DiveComputerCore::beginControl() {
-    if (dive_ || diveEventSince_ == 0)
-        return false;
-    startDive(diveEventSince_);
-    updateDive({std::max(clock_.latest(), dive_->getStart() + 1)}, CurrentDive::Stops::Compute);
-    return true;
-}
-
 void DiveComputerCore::finishControl() {
     applySetup();
     notes_.lastStops = 0;
-    if (beforeJump_) { // which a saved state may share
-        beforeJump_ = copyOf(*beforeJump_);
-        beforeJump_->addEntriesFromDictionary(breathing());
-    }
     if (!dive_ || notes_.lastModelUpdate == 0)
         return;
-    dive_->refresh(); // what he has just done may make his way up much longer, or harm him
-    updateAlarms(clock_.latest());
+    dive_->refresh(); // what he has just done may make his way up much longer
     logSample(clock_.latest());
-}
-
-NN<BaseDictionary> DiveComputerCore::breathing() const {
-    return BaseDictionary::dictionaryWithKeysAndValues(
-        {{"gas_index", gasIndex_}, {"on_loop", isOnLoop_}, {"setpoint", setPoint_}});
 }
 
 // The dive in progress
@@ -188,23 +166,22 @@ Owned<CurrentDive> DiveComputerCore::makeDive(double start, const LiveSetup& set
 }
 
 void DiveComputerCore::startDive(double start) {
+    dive_ = makeDive(start, setup_);
     diveSetup_ = setupDictionary_;
-    diveGasIndex_ = gasIndex_;
-    isOnLoop_ = setup_.isClosedCircuit;
     notes_ = DiveNotes(setPoint_);
+    notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
     sensorLimitSince_ = diveEventSince_ = 0;
     pendingDive_ = nullptr;
-    if (beforeJump_)
-        goOnFromJump(start);
-    dive_ = makeDive(start, setup_);
     applySetup();
 }
 
-void DiveComputerCore::updateDive(ReadingClock::Moment moment, CurrentDive::Stops stops) {
-    constexpr double logInterval = 10;
-    const double time = moment.time;
+void DiveComputerCore::updateDive(double time, CurrentDive::Stops stops) {
+    constexpr double roomTemperature = 293.15, logInterval = 10;
     const double duration = time - (notes_.lastModelUpdate > 0 ? notes_.lastModelUpdate : dive_->getStart());
-    updateModel(moment, stops);
+    const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
+    dive_->bridgeGap(depth_, ambientPressure, time);
+    dive_->addSample(depth_, ambientPressure, time,
+                     std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
     notes_.addReading(depth_, duration, lastTemperature_);
     notes_.lastModelUpdate = time;
     if (stops == CurrentDive::Stops::Compute)
@@ -212,15 +189,6 @@ void DiveComputerCore::updateDive(ReadingClock::Moment moment, CurrentDive::Stop
     updateAlarms(time);
     if (notes_.lastLog == 0 || time - notes_.lastLog >= logInterval)
         logSample(time);
-}
-
-void DiveComputerCore::updateModel(ReadingClock::Moment moment, CurrentDive::Stops stops) {
-    constexpr double roomTemperature = 293.15;
-    const auto [time, isInDoubt] = moment;
-    const double ambientPressure = absolutePressureAtDepth(depth_, setup_.water);
-    dive_->bridgeGap(depth_, ambientPressure, time, isInDoubt);
-    dive_->addSample(depth_, ambientPressure, time,
-                     std::isnan(lastTemperature_) ? roomTemperature : lastTemperature_, stops);
 }
 
 void DiveComputerCore::logSample(double time) {

@@ -13,8 +13,8 @@
 // the start and the end of dives by itself, raises alarms, keeps a log, and hands every finished dive over
 // once. It has no file of its own: the host keeps its state over a restart.
 //
-// Times in s, as ReadingClock has them, depths in m, pressures in Pa, partial pressures in bar, temperatures
-// in K with NaN for unknown; dictionaries hold °C. Used by one thread at a time.
+// Times in s since 1970 (UTC), depths in m, pressures in Pa, partial pressures in bar, temperatures in K with
+// NaN for unknown; dictionaries hold °C. Used by one thread at a time.
 class DiveComputerCore final : public BaseObject {
 public:
     DiveComputerCore();
@@ -31,9 +31,9 @@ public:
 
     // What a host may give for the time of a reading: in ms instead of s any time would be later.
     static bool isTime(double seconds) { return seconds >= 0 && seconds < 1e11; }
-    // Readings: DiveComputerReadings.cpp. The time is the host's, since 1970 (UTC). Without a depth (NaN), or
-    // beyond the sensor, the diver counts as being at the sensor's limit, or where he was if that is deeper.
-    void registerSample(double hostTime, double depth, double temperature);
+    // Readings: DiveComputerReadings.cpp. Without a depth (NaN), or beyond the sensor, the diver counts as
+    // being at the sensor's limit, or where he was if that is deeper.
+    void registerSample(double time, double depth, double temperature);
     double depthFromPressure(double ambientPressure) const;
     bool isDiving() const { return static_cast<bool>(dive_); }
 
@@ -48,9 +48,9 @@ public:
 
     // The whole state, to go on from after a restart: DiveComputerState.cpp
     NN<BaseDictionary> saveState() const;
-    // False for what is no state or is damaged, and then nothing changes. States of earlier versions don't
-    // tell what is damaged: of those a dive that can't be read is dropped.
-    bool restoreState(const NN<BaseDictionary>& state);
+    // False for what is no state, and then nothing changes. A dive in progress that can't be read is dropped:
+    // the diver is at the surface then, with the tissues of the dive before it.
+    bool restoreState(const NN<BaseDictionary>& givenState);
 
     // A dive of the log as if it were dived now, with a computer of its own: DiveComputerReplay.cpp. The
     // setup for it, and a result as that of replayComputerDive with "finished", what endDive answers; null
@@ -59,45 +59,35 @@ public:
     static PN<BaseDictionary> replay(const NN<BaseDictionary>& entry, double gfLow, double gfHigh);
 
 private:
-    struct Reading {
-        double time;
-        double depth;
-    };
+    using Reading = ReadingClock::Reading;
 
     bool isOnLoop() const { return setup_.isClosedCircuit && isOnLoop_; }
-    PN<GasBlend> currentGas() const { return GasBlends::objectAtIndex(setup_.gases, gasIndex_); }
+    PN<GasBlend> gasAt(uint32_t index) const { return GasBlends::objectAtIndex(setup_.gases, index); }
+    PN<GasBlend> currentGas() const { return gasAt(gasIndex_); }
     bool isActiveGas(uint32_t index) const;
     void readSetup(const NN<BaseDictionary>& dictionary);
     void applySetup();
     NN<GasBlends> diveGases() const;
-    std::optional<uint32_t> bailoutGas() const; // null when there is none in use
-    bool beginControl();                        // true when the dive begins with it
+    std::optional<uint32_t> breathableGas() const; // null when none is in use
     void finishControl();
-    // The gas, the setpoint and whether he is on the loop, as a saved state has them.
-    NN<BaseDictionary> breathing() const;
-    void readBreathing(const PN<BaseDictionary>& stored);
 
-    ReadingClock::Diver diverAt(double depth) const;
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
     double ascentRate() const; // m/min, above 0 when ascending
     const char* phase() const;
-    void followJumps(Reading last, Reading now);
-    double slowestJump(double time) const;
-    void goOnFromJump(double time);
-    void detectStart(double time, double lastDepth);
+    double sensorFailedSince(const Reading& last, const Reading& reading) const; // 0 when it hasn't
+    void detectStart(const Reading& last, double time);
+    void beginDive(double lastDepth, double time);
     void detectEnd(double time);
 
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
-    void updateDive(ReadingClock::Moment moment, CurrentDive::Stops stops);
-    void updateModel(ReadingClock::Moment moment, CurrentDive::Stops stops);
+    void updateDive(double time, CurrentDive::Stops stops);
     void logSample(double time);
     void updateSurface(double time);
 
     void updateAlarms(double time);
     double ceiling() const;
-    bool isOnDecoGas() const;
     std::optional<uint32_t> suggestedGas(double depth) const;
     NN<BaseDictionary> gasDictionary(const GasBlend& gas, double depth) const;
     void addDiveToScreen(const NN<BaseDictionary>& screen) const;
@@ -109,8 +99,6 @@ private:
                       double& breathed);
 
     void finishDive(double end);
-    NN<BaseDictionary> storedDive() const; // without its samples
-    Owned<LoggedDive> finishedDive() const;
     NN<BaseDictionary> writeComputerDive(double end) const;
     double noFlyUntil(double end) const;
 
@@ -131,11 +119,8 @@ private:
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
     double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
-    double lastSurfaced_ = 0;   // the latest reading there; 0 for none
+    double failedSince_ = 0;    // when a dive begins that the sensor had ended; 0 for a new one
     std::deque<Reading> recent_;
-    // Set when the depth has jumped to 0 m: the dive until then, as a saved state has it, and what the diver
-    // breathes.
-    Owned<BaseDictionary> beforeJump_;
 
     // The dive in progress; null at the surface
     Owned<CurrentDive> dive_;

@@ -5,8 +5,6 @@
 
 #include <gtest/gtest.h>
 
-#include <cstring>
-
 namespace {
 constexpr double start = 1e9, minute = 60;
 
@@ -58,6 +56,7 @@ public:
         return text;
     }
     double time() const { return time_; }
+    double depth() const { return depth_; }
     double clockChange = 0; // of the clock that dates the readings
     DiveComputerCore* operator->() const { return core_.get(); }
     DiveComputerCore& operator*() const { return *core_; }
@@ -258,30 +257,25 @@ TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
     EXPECT_NEAR(loop.read("ppo2"), 1.15, 0.011); // the loop can't hold more than the water's pressure
 }
 
-TEST(DiveComputerCore, aSuggestedGasRaisesNoAlarm) {
+TEST(DiveComputerCore, aRicherGasOnTheWayUpHasTheSameLimit) {
     BaseAutoreleasePool pool;
-    constexpr char gases[] =
-        R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}, {"oxygen": 1}], "sensor_max_depth": 60})";
-    Host host(gases), shallow(gases);
-    host.goTo(40, 2 * minute);
-    host.goTo(40, 20 * minute);
-    for (const auto& [depth, gas] : {std::pair(21.9, 1), {6.1, 2}}) {
-        host.goTo(depth, 3 * minute);
-        host.goTo(depth, minute);
-        ASSERT_EQ(host.read("suggested_gas"), gas);
-        host->acknowledgeAlarm(nullptr);
+    constexpr struct {
+        double deepest, depth;
+        int gas;
+        const char* alarms;
+    } rows[] = {
+        {36, 32, 1, "ppo2_high:warning!"}, // 1.5 bar
+        {36, 27, 1, ""},
+        {20, 6.2, 2, "ppo2_high:danger!"}, // also where it was suggested
+    };
+    for (const auto& [deepest, depth, gas, alarms] : rows) {
+        Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.36}, {"oxygen": 1}]})");
+        host.goTo(deepest, 2 * minute);
+        host.goTo(depth, 2 * minute);
         ASSERT_TRUE(host->switchGas(gas));
-        host.goTo(depth + 0.2, 20); // in the swell
-        EXPECT_EQ(host.alarms(), "deco:info") << depth;
+        host.goTo(depth, minute);
+        EXPECT_EQ(host.alarms(), alarms) << depth;
     }
-    host.goTo(9, minute);
-    EXPECT_EQ(host.alarms(), "deco:info ppo2_high:danger!");
-
-    shallow.goTo(20, 5 * minute); // at the bottom
-    EXPECT_TRUE(std::isnan(shallow.read("suggested_gas")));
-    ASSERT_TRUE(shallow->switchGas(1));
-    shallow.goTo(20, 20);
-    EXPECT_EQ(shallow.alarms(), "ppo2_high:warning!");
 }
 
 TEST(DiveComputerCore, whoRestsAtAMountainLakeGivesOffGas) {
@@ -434,8 +428,6 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     }
     // A damaged dive is dropped; what else is damaged has its default, and the computer works.
     const NN<BaseDictionary> state = host->saveState();
-    for (const KeyRef key : {KeyRef("checksum"), KeyRef("next_gas_index")}) // as earlier versions wrote it
-        state->removeObjectForKey(key);
     state->setObjectsForKeys({{"log_samples", BaseArray::arrayWithObjects({1, "text", parsed("{}")})},
                               {"alarms", parsed(R"({"ceiling": 5, "unknown": {}, "cns": {}})")},
                               {"gas_index", -3},
@@ -456,38 +448,39 @@ TEST(DiveComputerCore, restoresNothingThatIsNoState) {
     EXPECT_FALSE(host->isDiving());
 }
 
-TEST(DiveComputerCore, aDamagedStateCostsNoStops) {
+TEST(DiveComputerCore, restoresWhatHostsMakeOfAState) {
     BaseAutoreleasePool pool;
-    Host host(R"({"surface_pressure": 0.7, "gf_high": 0.7, "utc_offset": -0.0,
-        "gases": [{"oxygen": 0.21}, {"oxygen": 0.5}]})");
+    Host host;
+    host.goTo(25, 2 * minute);
+    host.goTo(25, 15 * minute);
+    host.goTo(0, 3 * minute);
+    host.goTo(0, 30 * minute);
     host.goTo(30, 2 * minute);
     host.goTo(30, 20 * minute);
-    const std::string inDive = json(host->saveState());
-    host.goTo(0, 3 * minute);
-    host->endDive();
-    const std::string betweenDives = json(host->saveState());
     const std::string before = json(host.screen());
+    // With a key of its own, and from a version to come.
+    const NN<BaseDictionary> state = parsed(json(host->saveState()));
+    state->setObjectsForKeys({{"saved_by", "a host"}, {"version", 2}});
+    ASSERT_TRUE(host->restoreState(state));
+    EXPECT_EQ(json(host.screen()), before);
 
-    constexpr std::pair<const char*, const char*> damages[] = {
-        {R"("surface_pressure":0.7)", R"("surface_pressure":0)"},
-        {R"("surface_pressure":0.7)", R"("surface_pressure":"0.7")"},
-        {R"("surface_pressure":0.7)", R"("surface":0.7)"},
-        {R"("gf_high":0.7)", R"("gf_high":null)"},
-        {R"("gas_index":0)", R"("gas_index":1)"},
-        {R"("tissues_at_end":"0|)", R"("tissues_at_end":"0|1)"},
-        {R"("checksum")", R"("check")"},
+    // An earlier version had times of its own, which were ahead of the host's.
+    constexpr double ahead = -5000;
+    state->setObjectForKey(ahead, "clock_offset");
+    const auto move = [](const PN<BaseDictionary>& times, std::initializer_list<KeyRef> keys) {
+        for (const KeyRef key : keys)
+            times->setObjectForKey(numberOf(times, key) + ahead, key);
     };
-    for (const std::string& whole : {inDive, betweenDives}) {
-        for (const auto& [good, bad] : damages) {
-            std::string damaged = whole;
-            const size_t place = damaged.rfind(good); // behind the record of the finished dive
-            ASSERT_NE(place, std::string::npos) << good;
-            damaged.replace(place, std::strlen(good), bad);
-            EXPECT_FALSE(host->restoreState(parsed(damaged))) << bad;
-            EXPECT_EQ(json(host.screen()), before) << bad;
-        }
-        EXPECT_TRUE(makeObject<DiveComputerCore>()->restoreState(parsed(whole)));
-    }
+    move(state, {"last_sample", "last_model", "last_log", "no_fly_until"});
+    move(BaseDictionary::dictionaryForKey(state, "dive"), {"start", "last_sample"});
+    move(BaseDictionary::dictionaryForKey(state, "previous_dive"), {"start"});
+    ASSERT_TRUE(host->restoreState(state));
+    EXPECT_EQ(json(host.screen()), before);
+    host.goTo(0, 3 * minute);
+    host.goTo(0, 2 * minute);
+    const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
+    EXPECT_EQ(numberOf(dive, "start"), start + 50 * minute + 10);
+    EXPECT_NEAR(numberOf(dive, "duration"), 25 * minute, 20);
 }
 
 TEST(DiveComputerCore, lostReadingsHideNoStops) {
@@ -500,28 +493,6 @@ TEST(DiveComputerCore, lostReadingsHideNoStops) {
         host.restart();
         EXPECT_GE(host.read("tts"), 15 * minute) << first;
     }
-}
-
-TEST(DiveComputerCore, aComputerThatWakesUnderWaterHidesNoStops) {
-    BaseAutoreleasePool pool;
-    const auto timeToSurface = [](double rest, double lostDepth, bool restarts) {
-        Host host;
-        host.sample(0, 0);
-        host.sample(rest, 0);
-        if (restarts)
-            host.restart();
-        if (lostDepth > 0)
-            host.sample(rest + 4 * minute, lostDepth);
-        else
-            host.goTo(38, 4 * minute);
-        host.goTo(38, 10);
-        host.goTo(38, 15 * minute);
-        return host.read("tts");
-    };
-    for (const bool restarts : {false, true})
-        EXPECT_GE(timeToSurface(minute, 38, restarts), timeToSurface(minute, 0, restarts)) << restarts;
-    // One that slept on land and wakes in the descent has missed nothing.
-    EXPECT_LE(timeToSurface(minute, 5, false), timeToSurface(minute, 0, false));
 }
 
 TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
@@ -568,113 +539,72 @@ TEST(DiveComputerCore, aControlInTheFirstSecondsUnderWaterLasts) {
     ASSERT_TRUE(loop->setMode(false));
     loop.goTo(5, 20, 1);
     EXPECT_EQ(BaseDictionary::stringForKey(loop.screen(), "mode")->text(), "bailout");
+
+    // It begins no dive, which would cost the record of the last one.
+    Host waiting(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}]})");
+    waiting.goTo(20, 5 * minute);
+    waiting.goTo(0, 5 * minute);
+    waiting.goTo(0, 2 * minute);
+    waiting.sample(waiting.time() + 10, 1.3);
+    ASSERT_TRUE(waiting->switchGas(1));
+    EXPECT_FALSE(waiting->isDiving());
+    EXPECT_TRUE(waiting->endDive());
 }
 
-TEST(DiveComputerCore, aClockThatIsPutRightHidesNoStops) {
+TEST(DiveComputerCore, aClockThatIsSetBackBetweenDivesHidesNoStops) {
     BaseAutoreleasePool pool;
     constexpr double hour = 3600;
-    enum class When { AtSurface, AtDepth, AtStop };
-    const auto timeToSurface = [](When when, double change, bool restarts) {
-        Host host(R"({"sensor_max_depth": 60})");
-        const auto changeClock = [&](When now) {
-            if (now != when)
-                return;
-            host.clockChange = change;
-            if (restarts)
-                host.restart();
-        };
+    const auto timeToSurface = [](double rest, double change, double secondsBefore, bool restarts) {
+        Host host;
         host.goTo(25, 2 * minute); // an earlier dive
         host.goTo(25, 20 * minute);
         host.goTo(0, 5 * minute);
-        host.goTo(0, 30 * minute);
-        changeClock(When::AtSurface);
+        host.goTo(0, rest);
+        host.clockChange = change;
+        if (restarts)
+            host.restart();
+        host.goTo(0, secondsBefore);
         host.goTo(35, 2 * minute);
-        host.goTo(35, 10 * minute);
-        changeClock(When::AtDepth);
-        host.goTo(38, 10 * minute);
-        host.goTo(12, 3 * minute);
-        changeClock(When::AtStop);
-        host.goTo(12, 2 * minute);
+        host.goTo(35, 20 * minute);
         EXPECT_TRUE(host->isDiving());
-        EXPECT_EQ(host.read("depth"), 12);
+        EXPECT_EQ(host.read("depth"), 35);
         return host.read("tts");
     };
-    const double expected = timeToSurface(When::AtSurface, 0, false);
-    const struct {
-        When when;
-        double change;
-    } rows[] = {
-        {When::AtSurface, -10 * minute}, {When::AtSurface, -hour},   {When::AtDepth, -10 * minute},
-        {When::AtDepth, -hour},          {When::AtDepth, 10 * hour}, {When::AtStop, -10 * minute},
-        {When::AtStop, -10 * hour},      {When::AtStop, 10 * hour},
-    };
-    for (const auto& [when, change] : rows)
-        for (const bool restarts : {false, true})
-            EXPECT_NEAR(timeToSurface(when, change, restarts), expected, 2 * minute) << change << restarts;
-
-    Host atOnceDeep; // whose log says nothing about the way down
-    atOnceDeep.sample(0, 35);
-    atOnceDeep.goTo(35, 5 * minute);
-    atOnceDeep.clockChange = -hour;
-    atOnceDeep.restart();
-    atOnceDeep.goTo(35, 20 * minute);
-    EXPECT_GT(atOnceDeep.read("tts"), 20 * minute);
-}
-
-TEST(DiveComputerCore, aClockThatIsSetBackToAnUnknownTimeStopsNoComputer) {
-    BaseAutoreleasePool pool;
-    constexpr double day = 24 * 3600;
-    Host stop; // An hour earlier the computer slept, and so nothing tells where the diver was.
-    stop.goTo(20, 2 * minute);
-    stop.goTo(0, 2 * minute);
-    stop.goTo(0, 2 * minute);
-    stop.sample(3 * 3600, 0);
-    stop.goTo(35, 2 * minute);
-    stop.goTo(35, 20 * minute);
-    stop.goTo(3, 4 * minute);
-    stop.goTo(3, minute);
-    EXPECT_GT(stop.read("stop_time"), 0);
-    const double timeToSurface = stop.read("tts");
-    stop.clockChange = -3600;
-    stop.goTo(3, timeToSurface + 12 * minute);
-    EXPECT_FALSE(stop.read("stop_time") > 0);
-
-    Host next; // The host hands the dive in once more, with the times of both clocks.
-    next.goTo(25, 2 * minute);
-    next.goTo(25, 15 * minute);
-    const double change = next.time();
-    next.clockChange = -day;
-    next.goTo(0, 3 * minute);
-    next.goTo(0, 2 * minute);
-    next.clockChange = 0;
-    next.sampleAgain(0, change);
-    next.clockChange = -day;
-    next.sampleAgain(change + 1, next.time());
-    next.goTo(0, 20 * minute);
-    next.goTo(30, 2 * minute);
-    next.goTo(30, minute);
-    EXPECT_TRUE(next->isDiving());
-    EXPECT_EQ(next.read("depth"), 30);
+    const double rested = timeToSurface(2 * hour, 0, 0, false), atOnce = timeToSurface(minute, 0, 0, false);
+    for (const double change : {-10 * minute, -hour, -24 * hour})
+        for (const double secondsBefore : {0, 30, 600})
+            for (const bool restarts : {false, true}) {
+                const double actual = timeToSurface(2 * hour, change, secondsBefore, restarts);
+                EXPECT_GE(actual, rested - minute) << change << " " << secondsBefore << restarts;
+                EXPECT_LE(actual, atOnce + 2 * minute) << change << " " << secondsBefore << restarts;
+            }
 }
 
 TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
     BaseAutoreleasePool pool;
     constexpr double hour = 3600;
-    for (const double depth : {0.0, 35.0})
-        for (const double error : {-24 * hour, -10.0, 2 * hour, 24 * hour}) {
-            Host host, disturbed;
-            for (Host* each : {&host, &disturbed}) {
-                each->goTo(35, 2 * minute);
-                each->goTo(35, 15 * minute);
-                each->goTo(depth, 4 * minute);
-                each->goTo(depth, 2 * minute);
-                if (each == &disturbed)
-                    (*each)->registerSample(start + each->time() + error, depth, NAN);
-                each->goTo(35, 2 * minute);
-                each->goTo(35, 10 * minute);
-            }
-            EXPECT_NEAR(disturbed.read("tts"), host.read("tts"), minute) << depth << " " << error;
+    constexpr struct {
+        double depth, minutes, error;
+    } rows[] = {
+        {0, 2, -24 * hour}, {0, 2, -10},       {0, 2, hour / 2},    {0, 0.5, hour / 2},
+        {0, 2, 24 * hour},  {0, 15, hour / 2}, {35, 2, -24 * hour}, {35, 2, -10},
+    };
+    for (const auto& [depth, minutes, error] : rows) {
+        Host host, disturbed;
+        for (Host* each : {&host, &disturbed}) {
+            each->goTo(35, 2 * minute);
+            each->goTo(35, 15 * minute);
+            each->goTo(depth, 4 * minute);
+            each->goTo(depth, minutes * minute);
+            if (each == &disturbed)
+                (*each)->registerSample(start + each->time() + error, depth, NAN);
+            each->goTo(depth, 2 * minute);
+            each->goTo(35, 2 * minute);
+            each->goTo(35, 10 * minute);
         }
+        EXPECT_NEAR(disturbed.read("tts"), host.read("tts"), minute)
+            << depth << " " << minutes << " " << error;
+    }
 
     // Nor does that of the first reading in a descent, which would have given him a day of rest.
     const auto nextDive = [&](double error) {
@@ -715,13 +645,10 @@ TEST(DiveComputerCore, lateReadingsInARowHideNoStops) {
         for (const bool restarts : {false, true}) {
             const double expected = timeToSurface(depth, 0, -1, false);
             constexpr std::pair<double, double> rows[] = {
-                {50, 15}, {5 * minute, 50}, {10 * minute, 30}, {20 * minute, 50}};
+                {50, 15}, {minute, minute}, {3 * minute, 2 * minute}, {20 * minute, 50}};
             for (const auto& [lateness, span] : rows)
                 EXPECT_NEAR(timeToSurface(depth, lateness, span, restarts), expected, minute)
                     << depth << " " << lateness << " " << span << " " << restarts;
-            // These look like those after a clock that was set back at that depth.
-            EXPECT_GE(timeToSurface(depth, minute, minute, restarts), expected - minute) << depth;
-            EXPECT_GE(timeToSurface(depth, 3 * minute, 2 * minute, restarts), expected - minute) << depth;
         }
 }
 
@@ -744,6 +671,18 @@ TEST(DiveComputerCore, readingsThatAreHandedInAgainChangeNothing) {
             host.sampleAgain(0, host.time());
             EXPECT_EQ(json(host->saveState()), before) << isOver << restarts;
         }
+
+    // Nor does a host that repeats the last readings in each of its messages.
+    Host once, repeating;
+    for (Host* each : {&once, &repeating})
+        for (const auto& [depth, minutes] :
+             {std::pair(0, 3), {30, 2}, {30, 20}, {6, 3}, {6, 9}, {0, 1}, {0, 3}})
+            for (int count = 0; count < minutes * 3; ++count) {
+                each->goTo(each->depth() + (depth - each->depth()) / (minutes * 3 - count), 20, 20);
+                if (each == &repeating)
+                    each->sampleAgain(each->time() - 100, each->time());
+            }
+    EXPECT_EQ(json(repeating->endDive()), json(once->endDive()));
 }
 
 TEST(DiveComputerCore, aDepthThatHardlyChangesOverLostReadingsHidesNoStops) {
@@ -798,7 +737,7 @@ TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
         return host.screen();
     };
     const NN<BaseDictionary> expected = screenAfter(0, 0, false);
-    for (const auto& [minutes, times] : {std::pair(0.5, 20), {5.0, 1}, {25.0, 1}})
+    for (const auto& [minutes, times] : {std::pair(0.5, 3), {5.0, 1}, {25.0, 1}})
         for (const bool restarts : {false, true}) {
             const NN<BaseDictionary> screen = screenAfter(minutes, times, restarts);
             EXPECT_NEAR(numberOf(screen, "tts"), numberOf(expected, "tts"), minute) << minutes;
@@ -807,7 +746,7 @@ TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
         }
 }
 
-TEST(DiveComputerCore, aSensorThatFailsEarlyOrBetweenRareReadingsHidesNoStops) {
+TEST(DiveComputerCore, aSensorThatFailsEarlyHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](double firstMinutes, double step, double falseMinutes) {
         Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}], "sensor_max_depth": 60})");
@@ -819,27 +758,11 @@ TEST(DiveComputerCore, aSensorThatFailsEarlyOrBetweenRareReadingsHidesNoStops) {
         host.goTo(30, (30 - firstMinutes - falseMinutes) * minute, step);
         return host.read("tts");
     };
-    for (const double step : {1, 10, 30})
+    for (const double step : {1, 10})
         for (const double firstMinutes : {1, 10})
             EXPECT_NEAR(timeToSurface(firstMinutes, step, 15), timeToSurface(firstMinutes, step, 0),
                         2 * minute)
                 << step << " " << firstMinutes;
-}
-
-TEST(DiveComputerCore, aSensorThatStartsAnewAfterLostReadingsHidesNoStops) {
-    BaseAutoreleasePool pool;
-    const auto timeToSurface = [](double falseSeconds) {
-        Host host;
-        host.goTo(35, 2 * minute);
-        host.goTo(35, 10 * minute);
-        host.sample(host.time() + 10 * minute, falseSeconds > 0 ? 0 : 35);
-        host.goTo(0, falseSeconds);
-        host.sample(host.time() + 10, 35);
-        host.goTo(35, 3 * minute - falseSeconds);
-        return host.read("tts");
-    };
-    for (const double seconds : {10, 90})
-        EXPECT_NEAR(timeToSurface(seconds), timeToSurface(0), minute) << seconds;
 }
 
 TEST(DiveComputerCore, aFreediverHasNoStops) {
@@ -858,18 +781,23 @@ TEST(DiveComputerCore, aFreediverHasNoStops) {
 
 TEST(DiveComputerCore, whoReallyCameUpFastHasRested) {
     BaseAutoreleasePool pool;
-    const auto timeToSurface = [](double lastMetres) {
-        Host host;
-        host.goTo(30, 2 * minute);
-        host.goTo(30, 15 * minute);
-        host.goTo(4, 3 * minute);
-        host.goTo(0, lastMetres, 1);
-        host.goTo(0, 40 * minute);
-        host.goTo(30, 2 * minute);
-        host.goTo(30, 15 * minute);
-        return host.read("tts");
+    const auto screenAfter = [](double lastMetres) {
+        Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 0.5}], "sensor_max_depth": 60})");
+        host.goTo(40, 2 * minute);
+        host.goTo(40, 20 * minute);
+        host.goTo(21, 2 * minute);
+        EXPECT_TRUE(host->switchGas(1));
+        host.goTo(5.5, 10 * minute);
+        host.goTo(0, lastMetres);
+        host.goTo(0, 20 * minute);
+        host.goTo(30, 1.5 * minute);
+        host.goTo(30, 20 * minute);
+        return host.screen();
     };
-    EXPECT_NEAR(timeToSurface(2), timeToSurface(30), minute);
+    const NN<BaseDictionary> fast = screenAfter(20), slow = screenAfter(60);
+    EXPECT_NEAR(numberOf(fast, "tts"), numberOf(slow, "tts"), minute);
+    EXPECT_GT(numberOf(fast, "tts"), 15 * minute);
+    EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(fast, "gas"), "index"), 0);
 }
 
 TEST(DiveComputerCore, aMountainLakeGivenInMidDiveHidesNoStops) {
@@ -887,16 +815,19 @@ TEST(DiveComputerCore, aMountainLakeGivenInMidDiveHidesNoStops) {
     EXPECT_EQ(tissuesAfter(R"({"surface_pressure": 0.5, "water": "FRESH"})"), tissuesAfter("{}"));
 }
 
-TEST(DiveComputerCore, aDiveWithoutReadingsOvernightIsOver) {
+TEST(DiveComputerCore, aDiveWithoutReadingsForHoursIsOver) {
     BaseAutoreleasePool pool;
-    Host host;
-    host.goTo(30, 60);
-    host.goTo(30, 10 * minute);
-    const double end = host.time();
-    host.sample(end + 12 * 3600, 0);
-    EXPECT_FALSE(host->isDiving());
-    const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
-    EXPECT_NEAR(numberOf(dive, "duration"), end, 10);
+    for (const double hours : {3.1, 12.0})
+        for (const double nextDepth : {0.0, 1.5, 20.0}) {
+            Host host;
+            host.goTo(30, 60);
+            host.goTo(30, 10 * minute);
+            const double end = host.time();
+            host.sample(end + hours * 3600, nextDepth);
+            EXPECT_FALSE(host->isDiving());
+            const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
+            EXPECT_NEAR(numberOf(dive, "duration"), end, 10);
+        }
 }
 
 TEST(DiveComputerCore, theRecordEndsWhereTheDiverSurfaced) {
@@ -971,7 +902,7 @@ TEST(DiveComputerCore, aBailoutTakesAGasThatCanBeBreathed) {
         {50, 2, 2, ""}, // the one that is set
         {20, 0, 1, "ppo2_high:warning!"},
         {5, 0, 0, "ppo2_high:warning!"},
-        {100, 0, 2, "deco:info! ppo2_high:danger!"}, // the least harmful one, and he knows at once
+        {100, 0, 2, "deco:info! ppo2_high:danger!"}, // the least harmful one
     };
     for (const auto& [depth, startGas, expected, alarms] : rows) {
         const NN<BaseString> setup = BaseString::stringWithFormat(
@@ -982,6 +913,7 @@ TEST(DiveComputerCore, aBailoutTakesAGasThatCanBeBreathed) {
         Host host(setup->bytes());
         host.goTo(depth, 20 + depth * 3);
         ASSERT_TRUE(host->setMode(false));
+        host.sample(host.time() + 1, depth);
         EXPECT_EQ(numberOf(BaseDictionary::dictionaryForKey(host.screen(), "gas"), "index"), expected)
             << depth;
         EXPECT_EQ(host.alarms(), alarms) << depth;

@@ -2,56 +2,39 @@
 
 #include <algorithm>
 
-// What the readings say: where the diver is, and when he dives. They may be late, false or missing.
+// What the readings say: where the diver is, and when he dives.
 
-namespace {
-constexpr double surfaced = 0.9;  // m: who is higher has ended his dive
-constexpr double freediver = 1.5; // m/s; nobody is faster
-} // namespace
-
-void DiveComputerCore::registerSample(double hostTime, double depth, double temperature) {
-    constexpr double longestGap = 6 * 3600;
+void DiveComputerCore::registerSample(double time, double depth, double temperature) {
     const Reading last = {clock_.latest(), recent_.empty() ? depth_ : recent_.back().depth};
-    if (!std::isfinite(hostTime))
+    if (!std::isfinite(time) || !clock_.follow({time, depth}, isDiving(), previousDive_))
         return;
-    const std::optional<ReadingClock::Moment> moment = clock_.read(hostTime, depth, diverAt(depth));
-    if (!moment)
-        return;
-    const double time = moment->time;
-    if (time < last.time) { // which was false
+    if (time < last.time) { // the clock was set back
         recent_.clear();
-        lastSurfaceUpdate_ = diveEventSince_ = 0;
-    } else if (time - last.time > longestGap) {
-        // Restored the next morning, the dive must not have lasted all night.
+        diveEventSince_ = lastSurfaceUpdate_ = 0;
+    } else if (ReadingClock::isOver(last, {time, depth}, diveEventSince_)) {
         if (dive_)
-            finishDive(std::max(last.time, dive_->getLastSampleTime()));
+            finishDive(diveEventSince_ > 0 ? diveEventSince_ : last.time);
         diveEventSince_ = 0;
     }
     readDepth(time, depth);
     if (!std::isnan(temperature))
         lastTemperature_ = temperature;
 
-    if (dive_ || std::isfinite(depth)) { // what has no depth says nothing about the start of a dive
-        followJumps(last, {time, depth_});
+    if (dive_ || std::isfinite(depth)) // what has no depth says nothing about the start of a dive
         addToRecent({time, depth_});
-    }
     if (!dive_ && std::isfinite(depth))
-        detectStart(time, last.depth);
+        detectStart(last, time);
     if (!dive_)
         return updateSurface(time);
 
     constexpr double shortestStep = 1, stopsInterval = 10;
+    if (const double since = sensorFailedSince(last, {time, depth}); since > 0)
+        dive_->stayAt(depth_, since);
     if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
-        updateDive(*moment, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
-                                ? CurrentDive::Stops::Compute
-                                : CurrentDive::Stops::Keep);
+        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
+                             ? CurrentDive::Stops::Compute
+                             : CurrentDive::Stops::Keep);
     detectEnd(time);
-}
-
-ReadingClock::Diver DiveComputerCore::diverAt(double depth) const {
-    if (!dive_)
-        return diveEventSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
-    return ReadingClock::diverInDive(depth, depth_);
 }
 
 double DiveComputerCore::depthFromPressure(double ambientPressure) const {
@@ -96,86 +79,45 @@ const char* DiveComputerCore::phase() const {
     return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
 }
 
-// Sensors that fail for a while read 0 m. When the depth is back as fast as it went, the readings in between
-// were lost, and what he has breathed meanwhile must count. How fast a jump is depends on how often readings
-// come: the slower it looks, the sooner the depth must be back, for a diver may really have been up. When
-// readings were missing before, only the way back tells.
-void DiveComputerCore::followJumps(Reading last, Reading now) {
-    constexpr double shallowest = 2;        // m
-    constexpr double certain = 0.5;         // m/s
-    constexpr double longestCertain = 3600; // s
-    constexpr double longestStep = 60;      // s; when readings are further apart, some are missing
-    const double speed = std::abs(now.depth - last.depth) / std::max(0.001, now.time - last.time);
-    const double longest = longestCertain * std::min(1.0, speed / certain);
-    if (dive_ && last.depth >= surfaced && now.depth < surfaced) {
-        const bool isAfterGap = now.time - last.time > longestStep;
-        const double slowest = isAfterGap ? freediver : slowestJump(last.time);
-        beforeJump_ = nullptr;
-        if ((isAfterGap || speed > slowest) && last.depth > shallowest) {
-            beforeJump_ = breathing();
-            beforeJump_->setObjectsForKeys({{"dive", storedDive()},
-                                            {"dive_setup", copyOf(*diveSetup_)},
-                                            {"slowest", slowest},
-                                            {"until", last.time + (isAfterGap ? longestCertain : longest)}});
-        }
-    } else if (beforeJump_ && last.depth < surfaced && now.depth >= surfaced) {
-        const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(beforeJump_, "dive");
-        const double until = std::min(BaseDictionary::numberForKey(beforeJump_, "until", 0),
-                                      BaseDictionary::numberForKey(dive, "last_sample", 0) + longest);
-        if (speed <= BaseDictionary::numberForKey(beforeJump_, "slowest", certain) || now.time > until) {
-            beforeJump_ = nullptr;
-        } else if (dive_) {
-            dive_->decodeFromDictionary(dive);
-            notes_.lastModelUpdate = dive_->getLastSampleTime();
-            notes_.lastStops = 0;
-            beforeJump_ = nullptr;
-            lastSurfaced_ = 0;
-        }
-    }
-    if (now.depth < surfaced)
-        lastSurfaced_ = now.time;
+double DiveComputerCore::sensorFailedSince(const Reading& last, const Reading& reading) const {
+    constexpr double endOfDive = 60; // s at the surface, which the last dive has
+    const double lastDiveEnd = previousDive_ ? previousDive_->getEnd() - endOfDive : 0;
+    return ReadingClock::sensorFailedSince(last, reading, dive_ ? diveEventSince_ : lastDiveEnd);
 }
 
-// In m/s, from which on it may be the sensor that rises. Freedivers are fast, but they don't stay long, and
-// they need no more than one gas.
-double DiveComputerCore::slowestJump(double time) const {
-    constexpr double diver = 11 / 60.0;
-    constexpr double longestFreedive = 300; // s
-    const bool isContinued = previousDive_ && dive_->getStart() - previousDive_->getEnd() < 1;
-    const bool mayHoldBreath = !setup_.isClosedCircuit && BaseArray::count(setup_.gases) < 2 &&
-                               !isContinued &&
-                               time - std::max(dive_->getStart(), lastSurfaced_) <= longestFreedive;
-    return mayHoldBreath ? freediver : diver;
-}
-
-// The sensor had ended the dive, which went on until now.
-void DiveComputerCore::goOnFromJump(double time) {
-    readBreathing(beforeJump_);
-    notes_.addSetPoint(setPoint_);
-    notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
-    restoreDive(BaseDictionary::dictionaryForKey(beforeJump_, "dive").nonNull(),
-                BaseDictionary::dictionaryForKey(beforeJump_, "dive_setup"));
-    beforeJump_ = nullptr;
-    if (!dive_)
-        return;
-    updateModel({time}, CurrentDive::Stops::Keep);
-    previousDive_ = finishedDive();
-}
-
-void DiveComputerCore::detectStart(double time, double lastDepth) {
-    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10;
-    if (depth_ < shallowest)
+void DiveComputerCore::detectStart(const Reading& last, double time) {
+    constexpr double shallowest = LiveSetup::diveDepth, shortest = 10; // m, s
+    if (depth_ < shallowest) {
         diveEventSince_ = 0;
-    else if (diveEventSince_ == 0)
-        diveEventSince_ = time;
-    else if (time - diveEventSince_ >= shortest) {
-        startDive(diveEventSince_);
-        dive_->bridgeStart(lastDepth, time, lastSurfaced_);
+    } else if (diveEventSince_ == 0) {
+        diveEventSince_ = time < last.time ? clock_.olderSince() : time;
+        failedSince_ = sensorFailedSince(last, {time, depth_});
+        diveGasIndex_ = gasIndex_;
+        isOnLoop_ = setup_.isClosedCircuit;
+    } else if (time - diveEventSince_ >= shortest) {
+        beginDive(last.depth, time);
+    }
+}
+
+void DiveComputerCore::beginDive(double lastDepth, double time) {
+    constexpr double longestStep = 60;
+    double start = diveEventSince_;
+    if (failedSince_ > 0) { // the last dive goes on, on the bailout if he was on it
+        start = failedSince_;
+        gasIndex_ = breathableGas().value_or(gasIndex_);
+        isOnLoop_ = isOnLoop_ && !notes_.isBailoutUsed;
+    }
+    startDive(start);
+    if (time - start > longestStep) { // he may have been at the first depth all the time, on his first gas
+        if (!setup_.isClosedCircuit)
+            dive_->setCurrentGas(gasAt(diveGasIndex_).nonNull());
+        dive_->stayAt(lastDepth, start);
+        applySetup();
     }
 }
 
 void DiveComputerCore::detectEnd(double time) {
-    constexpr double shortest = 60;
+    constexpr double surfaced = 0.9, shortest = 60; // m, s
     if (depth_ >= surfaced)
         diveEventSince_ = 0;
     else if (diveEventSince_ == 0)

@@ -19,7 +19,7 @@ PN<BaseDictionary> DiveComputerCore::endDive() {
 
 void DiveComputerCore::finishDive(double end) {
     if (end > dive_->getLastSampleTime())
-        updateDive({end}, CurrentDive::Stops::Compute);
+        updateDive(end, CurrentDive::Stops::Compute);
     if (end > notes_.lastLog)
         logSample(end);
 
@@ -32,7 +32,10 @@ void DiveComputerCore::finishDive(double end) {
     isPendingGiven_ = false;
     noFlyUntil_ = noFlyUntil(end);
 
-    previousDive_ = finishedDive();
+    const NN<BaseDictionary> stored = dive_->encodeToDictionary().nonNull();
+    stored->removeObjectForKey("samples");
+    auto finished = makeObject<LoggedDive>();
+    previousDive_ = finished->decodeFromDictionary(stored) ? std::move(finished) : nullptr;
 
     dive_ = nullptr;
     diveSetup_ = nullptr;
@@ -45,17 +48,6 @@ void DiveComputerCore::finishDive(double end) {
     setPoint_ = std::min(setPoint_, notes_.setPointFirst); // likewise
     diveEventSince_ = lastSurfaceUpdate_ = 0;
     updateSurface(std::max(end, clock_.latest()));
-}
-
-NN<BaseDictionary> DiveComputerCore::storedDive() const {
-    const NN<BaseDictionary> stored = dive_->encodeToDictionary().nonNull();
-    stored->removeObjectForKey("samples");
-    return stored;
-}
-
-Owned<LoggedDive> DiveComputerCore::finishedDive() const {
-    auto finished = makeObject<LoggedDive>();
-    return finished->decodeFromDictionary(storedDive()) ? std::move(finished) : nullptr;
 }
 
 double DiveComputerCore::noFlyUntil(double end) const {
@@ -88,7 +80,7 @@ NN<BaseDictionary> DiveComputerCore::writeComputerDive(double end) const {
 
     const double densities[] = {1030, 1020, 1000}; // kg/m³
     const NN<BaseDictionary> record = BaseDictionary::dictionaryWithKeysAndValues(
-        {{"start", clock_.hostTime(dive_->getStart()) + setup_.utcOffset}, // on the diver's clock
+        {{"start", dive_->getStart() + setup_.utcOffset}, // on the diver's clock
          {"utc_offset", setup_.utcOffset},
          {"duration", inWhole(duration)},
          {"max_depth", inHundredths(dive_->getMaxDepth())},

@@ -8,7 +8,6 @@
 
 namespace {
 constexpr double fastAscent = 10, dangerousAscent = 18; // m/min
-constexpr double nearBottom = 3;                        // m
 } // namespace
 
 // Alarms
@@ -20,7 +19,6 @@ double DiveComputerCore::ceiling() const {
 
 void DiveComputerCore::updateAlarms(double time) {
     constexpr double ceilingSlack = 0.3, ppO2Slack = 0.005;  // m, bar
-    constexpr double swell = 0.03;                           // bar, of oxygen in 0.3 m
     constexpr double leanestOnLoop = 0.4, leanestGas = 0.18; // bar
     constexpr double highCNS = 0.8, fullCNS = 1;
     const auto levelIf = [](bool isDangerous) {
@@ -35,9 +33,8 @@ void DiveComputerCore::updateAlarms(double time) {
 
     setAlarm(AlarmKind::AscentRate, levelIf(rate > dangerousAscent), rate > fastAscent);
     setAlarm(AlarmKind::Ceiling, AlarmLevel::Danger, highest > 0 && highest - ceilingSlack > depth_);
-    // Where a gas is suggested there is no alarm for it, nor in the swell there.
-    const double highestPPO2 = isOnDecoGas() ? setup_.maxPPO2.deco + swell : setup_.maxPPO2.work + ppO2Slack;
-    setAlarm(AlarmKind::PPO2High, levelIf(ppO2 >= setup_.maxPPO2.deco), ppO2 > highestPPO2);
+    setAlarm(AlarmKind::PPO2High, levelIf(ppO2 >= setup_.maxPPO2.deco),
+             ppO2 > setup_.maxPPO2.work + ppO2Slack);
     setAlarm(AlarmKind::PPO2Low, AlarmLevel::Danger, ppO2 < (isOnLoop() ? leanestOnLoop : leanestGas));
     setAlarm(AlarmKind::CNS, levelIf(cns >= fullCNS), cns >= highCNS);
     setAlarm(AlarmKind::SensorLimit, AlarmLevel::Danger, sensorLimitSince_ > 0);
@@ -51,15 +48,8 @@ void DiveComputerCore::updateAlarms(double time) {
 
 // Gases
 
-// On the way up, a richer one than that of the bottom.
-bool DiveComputerCore::isOnDecoGas() const {
-    const PN<GasBlend> first = GasBlends::objectAtIndex(setup_.gases, diveGasIndex_), current = currentGas();
-    return !isOnLoop() && first && current && depth_ < dive_->getMaxDepth() - nearBottom &&
-           current->getOxygenFraction() > first->getOxygenFraction();
-}
-
 std::optional<uint32_t> DiveComputerCore::suggestedGas(double depth) const {
-    constexpr double slack = 0.1; // m
+    constexpr double nearBottom = 3, slack = 0.1; // m
     if (!dive_ || isOnLoop())
         return std::nullopt;
     if (depth >= dive_->getMaxDepth() - nearBottom && !(dive_->getCurrentStop().depth > 0))
@@ -173,7 +163,7 @@ NN<BaseDictionary> DiveComputerCore::surfaceDictionary() {
     const double elapsed = now - lastSurfaceUpdate_;
     const auto inMinutes = [](double seconds) { return 60 * inWhole(seconds / 60); };
     const auto lastDive =
-        BaseDictionary::dictionaryWithKeysAndValues({{"start", clock_.hostTime(previousDive_->getStart())},
+        BaseDictionary::dictionaryWithKeysAndValues({{"start", previousDive_->getStart()},
                                                      {"duration", inWhole(previousDive_->getDuration())},
                                                      {"max_depth", inTenths(previousDive_->getMaxDepth())},
                                                      {"cns", inTenths(previousDive_->getCNSEnd() * 100)}});

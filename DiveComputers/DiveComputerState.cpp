@@ -1,8 +1,5 @@
-#include "Core/Cryptography/BaseMD5.h"
 #include "Core/Utility/DebugManager.h"
-#include "Core/Utility/JSONParser.h"
 #include "Core/Utility/PhysicalUnits.h"
-#include "Core/Utility/TextFormat.h"
 #include "DiveComputers/DiveComputerCore.h"
 #include "Model/LogNames.h"
 
@@ -10,31 +7,26 @@
 // they are written, and so the state shares them.
 
 namespace {
-constexpr char checksumKey[] = "checksum"; // MD5 over all that the stops depend on
-
-NN<BaseString> checksumOf(const NN<BaseDictionary>& state) {
-    const NN<BaseDictionary> entries = makeObject<BaseDictionary>(CopyMode::Shared, *state);
-    for (const KeyRef key :
-         {KeyRef(checksumKey), KeyRef("log_samples"), KeyRef("alarms"), KeyRef("pending_dive")})
-        entries->removeObjectForKey(key);
-    // As a reader of the text sees it: -0 is 0 there.
-    const PN<BaseObject> readBack =
-        JSONParser::parseString(BaseObject::toStringWithFormat(entries, TextFormat::storedJSON));
-    return BaseMD5::hexDigestOfObject(readBack, TextFormat::storedJSON);
-}
-
-uint32_t gasIndexIn(const PN<BaseDictionary>& state, KeyRef key, double defaultValue) {
-    return static_cast<uint32_t>(
-        std::clamp(BaseDictionary::numberForKey(state, key, defaultValue), 0.0, 1e9));
-}
-
-double setPointIn(const PN<BaseDictionary>& state, KeyRef key, double defaultValue) {
-    const double setPoint = BaseDictionary::numberForKey(state, key);
-    return LiveSetup::isSetPoint(setPoint) ? setPoint : defaultValue;
-}
-
 double celsius(double kelvin) {
     return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
+}
+
+// An earlier version had a time of its own, which was so much ahead of the host's.
+NN<BaseDictionary> inHostTime(const NN<BaseDictionary>& state) {
+    const double ahead = BaseDictionary::numberForKey(state, "clock_offset", 0);
+    if (ahead == 0)
+        return state;
+    const NN<BaseDictionary> moved = copyOf(*state);
+    const auto move = [ahead](const PN<BaseDictionary>& dictionary, std::initializer_list<KeyRef> keys) {
+        for (const KeyRef key : keys)
+            if (const double time = BaseDictionary::numberForKey(dictionary, key, 0); time > 0)
+                dictionary->setObjectForKey(time - ahead, key);
+    };
+    move(moved,
+         {"dive_event_since", "last_sample", "last_model", "last_log", "sensor_limit_since", "no_fly_until"});
+    for (const KeyRef dive : {KeyRef("dive"), KeyRef("previous_dive")})
+        move(BaseDictionary::dictionaryForKey(moved, dive), {"start", "last_sample"});
+    return moved;
 }
 } // namespace
 
@@ -66,10 +58,8 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"bottom_temperature_depth", notes_.bottomTemperatureDepth},
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
-        {"clock_offset", clock_.offset()},
-        {"clock", clock_.toDictionary()},
-        {"before_jump", beforeJump_},
-        {"last_surfaced", lastSurfaced_},
+        {"older_since", clock_.olderSince()},
+        {"failed_since", failedSince_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
@@ -79,11 +69,11 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
             {{"dive", dive_->encodeToDictionary().nonNull()}, {"dive_setup", copyOf(*diveSetup_)}});
     if (previousDive_)
         state->setObjectForKey(previousDive_->encodeToDictionary().nonNull(), "previous_dive");
-    state->setObjectForKey(checksumOf(state), checksumKey);
     return state;
 }
 
-bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
+bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
+    const NN<BaseDictionary> state = inHostTime(givenState);
     const auto number = [&](KeyRef key, double defaultValue = 0) {
         return BaseDictionary::numberForKey(state, key, defaultValue);
     };
@@ -91,17 +81,15 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     const auto kelvin = [&](KeyRef key) {
         return temperatureToKelvin(number(key, NAN), TemperatureUnit::Celsius);
     };
+    const auto index = [&](KeyRef key, double defaultValue) {
+        return static_cast<uint32_t>(std::clamp(number(key, defaultValue), 0.0, 1e9));
+    };
+    const auto setPoint = [&](KeyRef key, double defaultValue) {
+        return LiveSetup::isSetPoint(number(key)) ? number(key) : defaultValue;
+    };
     const PN<BaseDictionary> setup = BaseDictionary::dictionaryForKey(state, "setup");
     if (!setup || !(number("version") >= 1))
         return false;
-    // What is missing or damaged would have its default, such as the air at sea level, and that may cost
-    // stops. States of earlier versions have neither of the two keys.
-    const PN<BaseObject> checksum = BaseDictionary::objectForKey(state, checksumKey);
-    if ((checksum || BaseDictionary::objectForKey(state, "next_gas_index")) &&
-        !isEqualObjects(checksumOf(state), checksum)) {
-        DebugManager::log(LogLevel::Error, "Dive computer: the saved state is damaged and is not restored");
-        return false;
-    }
 
     dive_ = nullptr;
     auto previous = makeObject<LoggedDive>();
@@ -110,24 +98,25 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     previousDive_ = hasPrevious ? std::move(previous) : nullptr;
 
     readSetup(setup.nonNull());
-    readBreathing(state);
+    gasIndex_ = index("gas_index", 0);
     // Earlier versions had another name for it, and only during a dive.
-    diveGasIndex_ = gasIndexIn(state, "next_gas_index", gasIndexIn(state, "dive_gas_index", setup_.startGas));
+    diveGasIndex_ = index("next_gas_index", index("dive_gas_index", setup_.startGas));
+    isOnLoop_ = flag("on_loop");
+    setPoint_ = setPoint("setpoint", setup_.setPointLow);
     notes_ = DiveNotes(setPoint_);
     notes_.isBailoutUsed = flag("bailout_used");
-    notes_.setPointMin = setPointIn(state, "setpoint_min", setPoint_);
-    notes_.setPointMax = setPointIn(state, "setpoint_max", setPoint_);
-    notes_.setPointFirst = setPointIn(state, "setpoint_first", notes_.setPointMin);
+    notes_.setPointMin = setPoint("setpoint_min", setPoint_);
+    notes_.setPointMax = setPoint("setpoint_max", setPoint_);
+    notes_.setPointFirst = setPoint("setpoint_first", notes_.setPointMin);
 
-    const double lastSample = isTime(number("last_sample")) ? number("last_sample") : 0;
-    clock_ = ReadingClock::fromDictionary(BaseDictionary::dictionaryForKey(state, "clock"), lastSample,
-                                          number("clock_offset"));
-    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, lastSample); };
+    const double latest = number("last_sample");
+    clock_ = isTime(latest) ? ReadingClock(latest, number("older_since")) : ReadingClock();
+    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, clock_.latest()); };
     diveEventSince_ = time("dive_event_since");
     notes_.lastModelUpdate = time("last_model");
     notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
-    lastSurfaced_ = time("last_surfaced");
+    failedSince_ = time("failed_since");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
     notes_.depthTimeSum = number("depth_time_sum");
@@ -145,17 +134,10 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
         notes_.samples->addObject(sample);
     notes_.alarms = DiveAlarms::fromDictionary(BaseDictionary::dictionaryForKey(state, "alarms"));
     pendingDive_ = BaseDictionary::dictionaryForKey(state, "pending_dive");
-    beforeJump_ = BaseDictionary::dictionaryForKey(state, "before_jump");
 
     if (const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive"))
         restoreDive(dive.nonNull(), BaseDictionary::dictionaryForKey(state, "dive_setup"));
     return true;
-}
-
-void DiveComputerCore::readBreathing(const PN<BaseDictionary>& stored) {
-    gasIndex_ = gasIndexIn(stored, "gas_index", 0);
-    isOnLoop_ = BaseDictionary::boolForKey(stored, "on_loop");
-    setPoint_ = setPointIn(stored, "setpoint", setup_.setPointLow);
 }
 
 void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<BaseDictionary>& diveSetup) {

@@ -9,25 +9,7 @@
 namespace {
 constexpr double deepest = 300;   // m; a broken sensor or an imported dive may claim any depth
 constexpr double longestGap = 60; // s; when readings are further apart, some are missing
-
-// Each compartment gets the more heavily loaded of the two.
-void keepHigherLoadings(const NN<Tissues>& tissues, const NN<Tissues>& others) {
-    uint32_t index = 0;
-    for (const auto& tissue : Tissues::items(tissues)) {
-        const NN<TissueGroup> other = Tissues::objectAtIndex(others, index++).nonNull();
-        if (other->getN2Loading() + other->getHeLoading() > tissue->getN2Loading() + tissue->getHeLoading()) {
-            tissue->setN2Loading(other->getN2Loading());
-            tissue->setHeLoading(other->getHeLoading());
-        }
-    }
-}
-
-// Of what may have been breathed: the richer one, unless nobody could have breathed it there.
-double likelyPPO2(double ppO2, double other) {
-    constexpr double highest = 1.6;
-    const auto [lower, higher] = std::minmax(ppO2, other);
-    return higher > highest ? lower : higher;
-}
+constexpr double instant = 0.001; // s
 } // namespace
 
 CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
@@ -102,7 +84,7 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
         return;
     loadTissues(depth, ambientPressure, time);
     lastBreath_ = breath();
-    isBreathInDoubt_ = isTimeInDoubt_ = false;
+    isInGap_ = false;
     if (stops == Stops::Compute)
         computeStops();
     updateCeiling();
@@ -118,34 +100,26 @@ void CurrentDive::addSample(double depth, double ambientPressure, double time, d
                                                    .setPoint = setPointOnLoop()}));
 }
 
-void CurrentDive::bridgeStart(double depth, double time, double lastSurfaced) {
-    constexpr double deepestBegin = 10;     // m, after half a minute
-    constexpr double longestBegin = 5 * 60; // s
-    const double lost = start_ - lastSurfaced;
-    const bool isBeginLost = lastSurfaced > 0 && lost > longestGap && depth > deepestBegin;
-    if (isBeginLost)
-        lastSampleTime_ -= std::min(lost, longestBegin);
-    if (isBeginLost || time - start_ > longestGap)
-        loadTissues(depth, absolutePressureAtDepth(depth, water_), start_ + 1);
+void CurrentDive::stayAt(double depth, double since) {
+    lastSampleTime_ = since;
+    loadTissues(depth, absolutePressureAtDepth(depth, water_), since + instant);
+    lastBreath_ = breath();
 }
 
-void CurrentDive::bridgeGap(double depth, double ambientPressure, double time, bool isInDoubt) {
+void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     constexpr double surface = 0.9;                                  // m
-    constexpr double longestTrusted = 3600;                          // s
     constexpr double longest = 20 * 60;                              // s, for the stay and for the way up
     constexpr double fastestDescent = 20 / 60.0, ascent = 10 / 60.0; // m/s
-    constexpr double instant = 0.001;                                // s
     constexpr double slack = 1.1; // readings of who keeps to these speeds are never exact
     const double gap = time - lastSampleTime_, change = std::min(depth, deepest) - depth_;
     if (!(ambientPressure_ > 0))
         return;
-    isBreathInDoubt_ = gap > longestGap && isOtherBreath();
-    isTimeInDoubt_ = isInDoubt || (gap > longestTrusted && depth >= surface);
+    isInGap_ = gap > longestGap;
     const bool isHigher = change < 0;
     double way = isHigher ? -change / ascent : change / fastestDescent;
     if (way > slack * gap) // it may be the sensor that has jumped
         way = instant;
-    else if (!(gap > longestGap))
+    else if (!isInGap_)
         return;
     const auto loadUntil = [&](double end, double toDepth, double toPressure) {
         if (end > lastSampleTime_ && end < time) // else the way is so short that it takes no time
@@ -161,47 +135,36 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time, b
 }
 
 void CurrentDive::loadTissues(double depth, double ambientPressure, double time) {
+    constexpr double highestPPO2 = 1.6;
     const double duration = time - lastSampleTime_;
     if (depth > deepest) {
         depth = deepest;
         ambientPressure = std::min(ambientPressure, absolutePressureAtDepth(deepest, water_));
     }
+    const double highestPressure = std::max(ambientPressure, ambientPressure_);
+    const bool wasLeaner = isInGap_ && lastBreath_.gas &&
+                           ppO2Of(lastBreath_, highestPressure) < ppO2Of(breath(), highestPressure);
+    const Breath breathed = wasLeaner ? lastBreath_ : breath();
     // Before the first sample the diver counts as having been where it was taken.
     const bool isFirst = !(ambientPressure_ > 0);
-    const auto load = [&](const NN<Tissues>& tissues, const Breath& breath) {
-        TissueGroup::loadAllTissuesOnTheWay(tissues,
-                                            {.ambientPressure = isFirst ? ambientPressure : ambientPressure_,
-                                             .nitrogenFraction = breath.gas->getNitrogenFraction(),
-                                             .heliumFraction = breath.gas->getHeliumFraction(),
-                                             .duration = duration,
-                                             .rate = isFirst ? 0 : (depth - depth_) / duration,
-                                             .setPoint = breath.setPoint},
-                                            ambientPressure, depth - depth_,
-                                            computationParameters_->isHeliumPenaltyDisabled());
-    };
-    const Owned<Tissues> before = isBreathInDoubt_ || isTimeInDoubt_ ? copyOf(*tissues_) : nullptr;
-    load(tissues_, breath());
-    if (isTimeInDoubt_)
-        keepHigherLoadings(tissues_, before);
-    if (isBreathInDoubt_) {
-        load(before, lastBreath_);
-        keepHigherLoadings(tissues_, before);
-    }
+    TissueGroup::loadAllTissuesOnTheWay(tissues_,
+                                        {.ambientPressure = isFirst ? ambientPressure : ambientPressure_,
+                                         .nitrogenFraction = breathed.gas->getNitrogenFraction(),
+                                         .heliumFraction = breathed.gas->getHeliumFraction(),
+                                         .duration = duration,
+                                         .rate = isFirst ? 0 : (depth - depth_) / duration,
+                                         .setPoint = breathed.setPoint},
+                                        ambientPressure, depth - depth_,
+                                        computationParameters_->isHeliumPenaltyDisabled());
     depth_ = depth;
     maxDepth_ = std::max(maxDepth_, depth);
     ambientPressure_ = ambientPressure;
     lastSampleTime_ = time;
     duration_ = time - start_;
     updateOxygenAndGradient();
+    // In a gap the present gas counts for the oxygen, unless nobody could have breathed it there.
     cnsEnd_ += OxygenExposureComputer::cnsForExposure(
-        isBreathInDoubt_ ? likelyPPO2(ppO2_, ppO2Of(lastBreath_)) : ppO2_, duration);
-}
-
-bool CurrentDive::isOtherBreath() const {
-    const Owned<GasBlend>& last = lastBreath_.gas;
-    return last && (last->getOxygenFraction() != currentGas_->getOxygenFraction() ||
-                    last->getHeliumFraction() != currentGas_->getHeliumFraction() ||
-                    lastBreath_.setPoint != setPointOnLoop());
+        ppO2_ > highestPPO2 ? ppO2Of(breathed, ambientPressure) : ppO2_, duration);
 }
 
 // Results
@@ -217,15 +180,15 @@ void CurrentDive::refresh() {
 }
 
 void CurrentDive::updateOxygenAndGradient() {
-    ppO2_ = ppO2Of(breath());
+    ppO2_ = ppO2Of(breath(), ambientPressure_);
     surfaceGF_ = 0;
     for (const auto& tissue : Tissues::items(tissues_))
         surfaceGF_ = std::max(surfaceGF_, tissue->getGradientFraction(water_.surfacePressure));
 }
 
-double CurrentDive::ppO2Of(const Breath& breath) const {
-    return OxygenExposureComputer::effectivePPO2(breath.gas->getPPO2AtPressure(ambientPressure_),
-                                                 breath.setPoint, pascalToAtmosphere(ambientPressure_));
+double CurrentDive::ppO2Of(const Breath& breath, double ambientPressure) {
+    return OxygenExposureComputer::effectivePPO2(breath.gas->getPPO2AtPressure(ambientPressure),
+                                                 breath.setPoint, pascalToAtmosphere(ambientPressure));
 }
 
 void CurrentDive::computeStops() {

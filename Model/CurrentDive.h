@@ -33,20 +33,14 @@ public:
     // part: with Stops::Keep they stay as they were.
     enum class Stops : uint8_t { Keep, Compute };
     void addSample(double depth, double ambientPressure, double time, double temperature, Stops stops);
-    // For a computer on the diver's arm, before each addSample. Nobody knows what he did while readings were
-    // missing. After more than a minute without one he counts as having stayed at the deeper end as long as
-    // he could, and as having breathed what loads him more, if that was changed since the last reading. So
-    // does who has gone faster than divers should, since a sensor may jump to 0 m and back. Who is at the
-    // surface again has stayed down for 20 minutes at most, and has taken as long for the way up: a computer
-    // that slept on land must not ask for hours of stops. After more than an hour under water nothing counts
-    // that he would have given off, for it may be the clock that was put forward; nor when the time is in
-    // doubt for another reason.
-    void bridgeGap(double depth, double ambientPressure, double time, bool isInDoubt = false);
-    // Likewise before the first addSample of all, for a computer that begins a dive only at a later reading:
-    // when that took more than a minute, he may have been at the depth of the last one all the time. And when
-    // the first one came too deep for a dive that has just begun, he may have been there since he was last
-    // seen at the surface (0 for never), but for 5 minutes at most: a computer may have slept on land.
-    void bridgeStart(double depth, double time, double lastSurfaced = 0);
+    // For a computer on the diver's arm, before each addSample. After more than a minute without a reading he
+    // counts as having stayed at the deeper end as long as he could, and on the leaner gas if he has changed
+    // it since. Who is at the surface again has stayed down for 20 minutes at most, and has taken as long for
+    // the way up. Who has gone faster than divers should counts as deep, too, since a sensor may jump to 0 m
+    // and back.
+    void bridgeGap(double depth, double ambientPressure, double time);
+    // The diver has been at this depth since then, whatever the readings have said.
+    void stayAt(double depth, double since);
     // Everything that follows from the tissues, without a reading; for a dive that was just decoded.
     void refresh();
 
@@ -76,8 +70,7 @@ private:
         double setPoint = 0; // 0 off the loop
     };
     Breath breath() const { return {currentGas_, setPointOnLoop()}; }
-    bool isOtherBreath() const; // than at the latest reading
-    double ppO2Of(const Breath& breath) const;
+    static double ppO2Of(const Breath& breath, double ambientPressure);
     void loadTissues(double depth, double ambientPressure, double time);
     void updateOxygenAndGradient();
     void computeStops();
@@ -89,10 +82,8 @@ private:
     const Owned<SaturationComputer> saturation_;
     const KeptSamples keptSamples_;
     Owned<GasBlend> currentGas_;
-    Breath lastBreath_; // at the latest reading; without a gas before the first
-    // While a gap is bridged: which of the two he has breathed, and whether that time has passed at all.
-    bool isBreathInDoubt_ = false;
-    bool isTimeInDoubt_ = false;
+    Breath lastBreath_;    // at the latest reading; without a gas before the first
+    bool isInGap_ = false; // he may have breathed either since the latest reading
     double depth_ = 0;
     double ambientPressure_ = 0; // 0 before the first sample
     double lastSampleTime_ = 0;

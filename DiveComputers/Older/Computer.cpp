@@ -265,7 +265,7 @@ void Computer::finishDive() {
 
 void Computer::storeDives() {
     while (const PN<LoggedDive> dive = BaseTypedArray<LoggedDive>::objectAtIndex(unstoredDives_, 0)) {
-        if (!database_->commitDive(*dive, clock_.offset()))
+        if (!database_->commitDive(*dive))
             return;
         unstoredDives_->removeObjectAtIndex(0);
     }
@@ -275,56 +275,60 @@ WaterColumn Computer::water() const {
     return {dive_ ? dive_->getWaterType() : water_.type, water_.surfacePressure};
 }
 
-void Computer::registerPressure(double ambientPressure, double temperature, double hostTime) {
-    constexpr double longestGap = 6 * 3600; // s
+void Computer::registerPressure(double ambientPressure, double temperature, double time) {
     BaseAutoreleasePool pool;
-    if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(hostTime))
+    if (!(ambientPressure > 0) || !std::isfinite(ambientPressure) || !std::isfinite(time))
         return;
-    const double depth = depthFromAbsolutePressure(ambientPressure, water()), lastTime = clock_.latest();
-    const std::optional<ReadingClock::Moment> moment = clock_.read(hostTime, depth, diverAt(depth));
-    if (!moment)
+    const Reading reading = {time, depthFromAbsolutePressure(ambientPressure, water())};
+    const Reading last = {clock_.latest(), lastDepth_};
+    if (!clock_.follow(reading, static_cast<bool>(dive_), lastDive_))
         return;
-    const double time = moment->time;
     temperature_ = temperature;
-    if (time < lastTime) { // which was false
+    lastDepth_ = reading.depth;
+    if (time < last.time) { // the clock was set back
         thresholdSince_ = 0;
-    } else if (time - lastTime > longestGap) { // nobody knows what he did since
+    } else if (ReadingClock::isOver(last, reading, thresholdSince_)) {
         if (dive_)
             finishDive();
         thresholdSince_ = 0;
     }
     if (!dive_)
-        detectStart(time, depth);
+        detectStart(last, reading);
     if (dive_)
-        updateDive(*moment, depth, ambientPressure);
+        updateDive(last, reading, ambientPressure);
     else
         storeDives();
-    lastDepth_ = depth;
 }
 
-ReadingClock::Diver Computer::diverAt(double depth) const {
-    if (!dive_)
-        return thresholdSince_ == 0 ? ReadingClock::Diver::AtSurface : ReadingClock::Diver::Descending;
-    return ReadingClock::diverInDive(depth, lastDepth_);
+double Computer::sensorFailedSince(const Reading& last, const Reading& reading) const {
+    constexpr double endOfDive = 59; // s at the surface, which the last dive has
+    const double lastDiveEnd = lastDive_ ? lastDive_->getEnd() - endOfDive : 0;
+    return ReadingClock::sensorFailedSince(last, reading, dive_ ? thresholdSince_ : lastDiveEnd);
 }
 
-void Computer::detectStart(double time, double depth) {
-    constexpr double shallowest = 1, shortest = 29; // m, s
-    if (!(depth > shallowest))
+void Computer::detectStart(const Reading& last, const Reading& reading) {
+    constexpr double shallowest = 1, shortest = 29, longestStep = 60; // m, s
+    const auto [time, depth] = reading;
+    if (!(depth > shallowest)) {
         thresholdSince_ = 0;
-    else if (thresholdSince_ == 0)
-        thresholdSince_ = time;
-    else if (time - thresholdSince_ >= shortest) {
-        startDive(thresholdSince_);
-        dive_->bridgeStart(lastDepth_, time);
+    } else if (thresholdSince_ == 0) {
+        thresholdSince_ = time < last.time ? clock_.olderSince() : time;
+        failedSince_ = sensorFailedSince(last, reading);
+    } else if (time - thresholdSince_ >= shortest) {
+        const double start = failedSince_ > 0 ? failedSince_ : thresholdSince_;
+        startDive(start);
+        if (time - start > longestStep) // he may have been at the first depth all the time
+            dive_->stayAt(last.depth, start);
     }
 }
 
-void Computer::updateDive(ReadingClock::Moment moment, double depth, double ambientPressure) {
+void Computer::updateDive(const Reading& last, const Reading& reading, double ambientPressure) {
     constexpr double roomTemperature = 293.15;      // K
     constexpr double surfaced = 0.5, shortest = 59; // m, s
-    const auto [time, isInDoubt] = moment;
-    dive_->bridgeGap(depth, ambientPressure, time, isInDoubt);
+    const auto [time, depth] = reading;
+    if (const double since = sensorFailedSince(last, reading); since > 0)
+        dive_->stayAt(depth, since);
+    dive_->bridgeGap(depth, ambientPressure, time);
     dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,
                      CurrentDive::Stops::Compute);
     if (depth >= surfaced)
@@ -359,7 +363,7 @@ NN<BaseString> Computer::surfaceIntervalText() {
     constexpr double hour = 3600, longestInHours = 36 * hour, longest = 999 * hour;
     storeDives();
     const PN<LoggedDive> last = lastDive();
-    const double now = clock_.evenTime(BaseDate::getTimestamp());
+    const double now = BaseDate::getTimestamp();
     const double elapsed = std::max(0.0, now - (last ? last->getEnd() : 0));
     if (elapsed >= longest)
         return "--"_S;

@@ -38,7 +38,7 @@ public:
     void setEditableGases(const NN<GasBlends>& gases);
 
     // Finds the start and the end of dives. What is no pressure, or has no time, is ignored.
-    void registerPressure(double ambientPressure, double temperature, double hostTime);
+    void registerPressure(double ambientPressure, double temperature, double time);
     NN<BaseDictionary> mainScreen();
 
     // DiveModelObjectAbstract
@@ -47,6 +47,8 @@ public:
     NN<BaseDictionary> saveToDictionary() const override;
 
 private:
+    using Reading = ReadingClock::Reading;
+
     void readSettings(const NN<BaseDictionary>& settings);
     void applyUnits();
     void applyConservatism(); // to the dive in progress
@@ -56,10 +58,10 @@ private:
     static NN<GasBlend> selectedGas(const NN<GasBlends>& gases);
     WaterColumn water() const; // in a dive the one that it began in
     PN<LoggedDive> lastDive();
-    ReadingClock::Diver diverAt(double depth) const;
-    void detectStart(double time, double depth);
+    double sensorFailedSince(const Reading& last, const Reading& reading) const; // 0 when it hasn't
+    void detectStart(const Reading& last, const Reading& reading);
     void startDive(double start);
-    void updateDive(ReadingClock::Moment moment, double depth, double ambientPressure);
+    void updateDive(const Reading& last, const Reading& reading, double ambientPressure);
     void finishDive();
     void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();
@@ -82,9 +84,10 @@ private:
     Owned<GasBlend> activeGas_; // breathed now
     const Owned<TemperatureFormatter> temperatureFormatter_ = makeObject<TemperatureFormatter>();
     double temperature_ = NAN;
-    ReadingClock clock_; // of all times below
+    ReadingClock clock_;
     double lastDepth_ = 0;
     double thresholdSince_ = 0; // when he crossed the depth where dives begin or end; 0: he has not
+    double failedSince_ = 0;    // when a dive begins that the sensor had ended; 0 for a new one
     Owned<CurrentDive> dive_;   // null at the surface
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks

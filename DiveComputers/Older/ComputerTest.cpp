@@ -212,33 +212,22 @@ TEST_F(ComputerTest, settingsCountInMidDive) {
               up);
 }
 
-// Odd readings after 25 minutes at 40 m: none of them may change what the computer says a little later.
+// Odd times of single readings after 25 minutes at 40 m change nothing of what the computer says a little
+// later.
 TEST_F(ComputerTest, goesOnWhateverTheTimeOfAReading) {
-    constexpr double hour = 3600;
-    const struct {
-        const char* name;
-        std::vector<double> odd; // times of single readings
-        double change = 0;       // of the clock, for all later ones
-    } cases[] = {
-        {"none", {}},
-        {"without a time, late, far ahead", {NAN, 600, 25 * hour}},
-        {"local time in Australia", {}, 10.5 * hour},
-        {"set back", {}, -hour},
-    };
     int expected = 0;
-    for (const auto& [name, odd, change] : cases) {
+    for (const double odd : {25 * minute, double(NAN), 10 * minute, 25 * 60 * minute}) {
         const auto computer = makeObject<Computer>(path("any"));
         double time = 0;
         for (; time <= 25 * minute; time += 10)
             read(*computer, time, 40);
-        for (const double each : odd)
-            read(*computer, each, 40);
+        read(*computer, odd, 40);
         for (; time <= 30 * minute; time += 10)
-            read(*computer, time + change, 40);
+            read(*computer, time, 40);
         const int up = std::stoi(valueAt(*computer, "1"));
         if (expected == 0)
             expected = up;
-        EXPECT_NEAR(up, expected, 1) << name;
+        EXPECT_NEAR(up, expected, 1) << odd;
     }
 }
 

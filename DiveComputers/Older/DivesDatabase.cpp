@@ -44,7 +44,7 @@ PN<SQLWrapper> DivesDatabase::database() {
     return database_;
 }
 
-bool DivesDatabase::commitDive(const LoggedDive& dive, double ahead) {
+bool DivesDatabase::commitDive(const LoggedDive& dive) {
     BaseAutoreleasePool pool;
     const PN<SQLWrapper> log = database();
     if (!log)
@@ -56,7 +56,7 @@ bool DivesDatabase::commitDive(const LoggedDive& dive, double ahead) {
         log,
         "INSERT INTO dives (start,max_depth,duration,water,altitude,pressure,gf_low,gf_hi,CNS_start,CNS_end,"
         "tissues_at_end) VALUES(?,?,?,?,?,?,?,?,?,?,?)"_S,
-        dive.getStart() - ahead, dive.getMaxDepth(), dive.getDuration(), logNameOf(dive.getWaterType()),
+        dive.getStart(), dive.getMaxDepth(), dive.getDuration(), logNameOf(dive.getWaterType()),
         dive.getAltitude(), dive.getSurfacePressure(), low, high, dive.getCNSStart(), dive.getCNSEnd(),
         dive.tissuesText(), SQLLastInsertRowId{&id});
     for (const auto& sample : LoggedDive::Samples::items(dive.getSamples())) {
@@ -67,7 +67,7 @@ bool DivesDatabase::commitDive(const LoggedDive& dive, double ahead) {
         isKept = SQLWrapper::executeQuery(
             log,
             "INSERT INTO samples (dive_id,timestamp,depth,temperature,gas,mode,setpoint) VALUES(?,?,?,?,?,?,?)"_S,
-            id, reading.time - ahead, reading.depth, reading.temperature, reading.gasName,
+            id, reading.time, reading.depth, reading.temperature, reading.gasName,
             static_cast<int>(reading.mode), reading.setPoint);
     }
     if (isKept)

@@ -9,9 +9,8 @@ class DivesDatabase final : public BaseObject {
 public:
     explicit DivesDatabase(const NN<BaseString>& path) : path_(path) {}
 
-    // Whether the dive and all its samples are kept; else nothing of it is. Its times are so much ahead of
-    // those that the logbook gets.
-    bool commitDive(const LoggedDive& dive, double ahead);
+    // Whether the dive and all its samples are kept; else nothing of it is.
+    bool commitDive(const LoggedDive& dive);
     // The newest one; null when there is none, and when the logbook can't be used.
     PN<LoggedDive> lastDive();
 

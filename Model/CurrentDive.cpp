@@ -37,10 +37,11 @@ CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
         // Between two dives in a mountain lake he may have been at the sea, but nobody gets there and back in
         // the first hours. The air of a fine day at the sea holds more than the standard one.
         constexpr double shortestWay = 3 * 3600; // s
+        constexpr double weather = 0.98;         // changes the pressure of a place by less
         const double pressure = diveParameters->getPressureAtSeaLevel();
-        const bool wasHere = previousDive->getSurfacePressure() < pressure * 1.02;
-        const double timeHere =
-            pressure < standardAtmosphere && wasHere ? std::min(interval, shortestWay) : 0;
+        const bool isLake = pressure < standardAtmosphere * weather;
+        const bool wasHere = previousDive->getSurfacePressure() * weather < pressure;
+        const double timeHere = isLake && wasHere ? std::min(interval, shortestWay) : 0;
         if (timeHere > 0)
             rest(pressure, timeHere);
         rest(std::max(standardAtmosphere, pressure), interval - timeHere);

@@ -77,11 +77,6 @@ bool DiveComputerCore::isActiveGas(uint32_t index) const {
 bool DiveComputerCore::switchGas(uint32_t index) {
     if (!isActiveGas(index))
         return false;
-    // Who changes it in the first seconds of a dive has begun that one, and begins the next, on the leaner
-    // one.
-    const PN<GasBlend> last = currentGas();
-    if (!dive_ && last && gasAt(index)->getOxygenFraction() < last->getOxygenFraction())
-        diveGasIndex_ = index;
     gasIndex_ = index;
     if (setup_.isClosedCircuit) {
         isOnLoop_ = false;

@@ -75,7 +75,6 @@ private:
     void addToRecent(Reading reading);
     double ascentRate() const; // m/min, above 0 when ascending
     const char* phase() const;
-    double sensorFailedSince(const Reading& last, const Reading& reading) const; // 0 when it hasn't
     void detectStart(const Reading& last, double time);
     void beginDive(double lastDepth, double time);
     void detectEnd(double time);

@@ -28,7 +28,7 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
         return updateSurface(time);
 
     constexpr double shortestStep = 1, stopsInterval = 10;
-    if (const double since = sensorFailedSince(last, {time, depth}); since > 0)
+    if (const double since = ReadingClock::sensorFailedSince(last, {time, depth}, diveEventSince_); since > 0)
         dive_->stayAt(depth_, since);
     if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
         updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
@@ -79,21 +79,16 @@ const char* DiveComputerCore::phase() const {
     return rate > moving ? "ascending" : rate < -moving ? "descending" : "diving";
 }
 
-double DiveComputerCore::sensorFailedSince(const Reading& last, const Reading& reading) const {
-    constexpr double endOfDive = 60; // s at the surface, which the last dive has
-    const double lastDiveEnd = previousDive_ ? previousDive_->getEnd() - endOfDive : 0;
-    return ReadingClock::sensorFailedSince(last, reading, dive_ ? diveEventSince_ : lastDiveEnd);
-}
-
 void DiveComputerCore::detectStart(const Reading& last, double time) {
     constexpr double shallowest = LiveSetup::diveDepth, shortest = 10; // m, s
     if (depth_ < shallowest) {
         diveEventSince_ = 0;
     } else if (diveEventSince_ == 0) {
         diveEventSince_ = time < last.time ? clock_.olderSince() : time;
-        failedSince_ = sensorFailedSince(last, {time, depth_});
+        failedSince_ = ReadingClock::sensorFailedSince(last, {time, depth_}, previousDive_);
         diveGasIndex_ = gasIndex_;
-        isOnLoop_ = setup_.isClosedCircuit;
+        if (failedSince_ == 0) // who goes down begins on the loop
+            isOnLoop_ = setup_.isClosedCircuit;
     } else if (time - diveEventSince_ >= shortest) {
         beginDive(last.depth, time);
     }
@@ -108,12 +103,15 @@ void DiveComputerCore::beginDive(double lastDepth, double time) {
         isOnLoop_ = isOnLoop_ && !notes_.isBailoutUsed;
     }
     startDive(start);
-    if (time - start > longestStep) { // he may have been at the first depth all the time, on his first gas
-        if (!setup_.isClosedCircuit)
-            dive_->setCurrentGas(gasAt(diveGasIndex_).nonNull());
-        dive_->stayAt(lastDepth, start);
-        applySetup();
+    if (time - start <= longestStep) {
+        diveGasIndex_ = gasIndex_;
+        return;
     }
+    // Since the first reading he may have been at its depth all the time, on the gas of then.
+    if (const PN<GasBlend> firstGas = gasAt(diveGasIndex_); firstGas && !setup_.isClosedCircuit)
+        dive_->setCurrentGas(firstGas.nonNull());
+    dive_->stayAt(lastDepth, start);
+    applySetup();
 }
 
 void DiveComputerCore::detectEnd(double time) {

@@ -25,9 +25,14 @@ public:
     // when he had surfaced (0 for not yet) and is there still.
     static bool isOver(const Reading& last, const Reading& reading, double surfaced);
     // Nobody dives at 2 m/s. When a reading at depth follows that fast on one at the surface, the sensor had
-    // failed, and the diver has been there since he seemed to surface, for an hour at most. Answers since
-    // when; 0 when it hasn't failed, or when he hasn't surfaced (0).
+    // failed, and the diver has been there since he seemed to surface (0 for never), for an hour at most.
+    // Answers since when; 0 when it hasn't failed.
     static double sensorFailedSince(const Reading& last, const Reading& reading, double surfaced);
+    // Likewise after the end of the last dive, which had a minute at the surface.
+    static double sensorFailedSince(const Reading& last, const Reading& reading,
+                                    const PN<LoggedDive>& lastDive) {
+        return sensorFailedSince(last, reading, lastDive ? lastDive->getEnd() - 60 : 0);
+    }
 
 private:
     double latest_ = 0;

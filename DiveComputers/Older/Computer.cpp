@@ -300,12 +300,6 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
         storeDives();
 }
 
-double Computer::sensorFailedSince(const Reading& last, const Reading& reading) const {
-    constexpr double endOfDive = 59; // s at the surface, which the last dive has
-    const double lastDiveEnd = lastDive_ ? lastDive_->getEnd() - endOfDive : 0;
-    return ReadingClock::sensorFailedSince(last, reading, dive_ ? thresholdSince_ : lastDiveEnd);
-}
-
 void Computer::detectStart(const Reading& last, const Reading& reading) {
     constexpr double shallowest = 1, shortest = 29, longestStep = 60; // m, s
     const auto [time, depth] = reading;
@@ -313,7 +307,7 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
         thresholdSince_ = 0;
     } else if (thresholdSince_ == 0) {
         thresholdSince_ = time < last.time ? clock_.olderSince() : time;
-        failedSince_ = sensorFailedSince(last, reading);
+        failedSince_ = ReadingClock::sensorFailedSince(last, reading, lastDive_);
     } else if (time - thresholdSince_ >= shortest) {
         const double start = failedSince_ > 0 ? failedSince_ : thresholdSince_;
         startDive(start);
@@ -326,7 +320,7 @@ void Computer::updateDive(const Reading& last, const Reading& reading, double am
     constexpr double roomTemperature = 293.15;      // K
     constexpr double surfaced = 0.5, shortest = 59; // m, s
     const auto [time, depth] = reading;
-    if (const double since = sensorFailedSince(last, reading); since > 0)
+    if (const double since = ReadingClock::sensorFailedSince(last, reading, thresholdSince_); since > 0)
         dive_->stayAt(depth, since);
     dive_->bridgeGap(depth, ambientPressure, time);
     dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,

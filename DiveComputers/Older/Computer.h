@@ -58,7 +58,6 @@ private:
     static NN<GasBlend> selectedGas(const NN<GasBlends>& gases);
     WaterColumn water() const; // in a dive the one that it began in
     PN<LoggedDive> lastDive();
-    double sensorFailedSince(const Reading& last, const Reading& reading) const; // 0 when it hasn't
     void detectStart(const Reading& last, const Reading& reading);
     void startDive(double start);
     void updateDive(const Reading& last, const Reading& reading, double ambientPressure);

@@ -76,8 +76,9 @@ private:
     double ascentRate() const; // m/min, above 0 when ascending
     const char* phase() const;
     void detectStart(const Reading& last, double time);
+    bool isLastDiveGoingOn() const; // which the sensor had ended
     void beginDive(double lastDepth, double time);
-    void detectEnd(double time);
+    void followDive(double time);
 
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
@@ -118,7 +119,7 @@ private:
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
     double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
-    double failedSince_ = 0;    // when a dive begins that the sensor had ended; 0 for a new one
+    double downSince_ = 0;      // when the dive begins, once it is certain
     std::deque<Reading> recent_;
 
     // The dive in progress; null at the surface

@@ -495,6 +495,28 @@ TEST(DiveComputerCore, lostReadingsHideNoStops) {
     }
 }
 
+TEST(DiveComputerCore, aComputerThatWakesUnderWaterHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double rest, double lostDepth, bool restarts) {
+        Host host;
+        host.sample(0, 0);
+        host.sample(rest, 0);
+        if (restarts)
+            host.restart();
+        if (lostDepth > 0)
+            host.sample(rest + 4 * minute, lostDepth);
+        else
+            host.goTo(38, 4 * minute);
+        host.goTo(38, 10);
+        host.goTo(38, 15 * minute);
+        return host.read("tts");
+    };
+    for (const bool restarts : {false, true})
+        EXPECT_GE(timeToSurface(minute, 38, restarts), timeToSurface(minute, 0, restarts)) << restarts;
+    // One that slept on land and wakes in the descent has missed nothing.
+    EXPECT_LE(timeToSurface(minute, 5, false), timeToSurface(minute, 0, false));
+}
+
 TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](const char* setup, auto control, bool comesFirst, bool restarts) {
@@ -737,7 +759,7 @@ TEST(DiveComputerCore, aSensorThatFailsForMinutesHidesNoStops) {
         return host.screen();
     };
     const NN<BaseDictionary> expected = screenAfter(0, 0, false);
-    for (const auto& [minutes, times] : {std::pair(0.5, 3), {5.0, 1}, {25.0, 1}})
+    for (const auto& [minutes, times] : {std::pair(0.5, 20), {5.0, 1}, {25.0, 1}})
         for (const bool restarts : {false, true}) {
             const NN<BaseDictionary> screen = screenAfter(minutes, times, restarts);
             EXPECT_NEAR(numberOf(screen, "tts"), numberOf(expected, "tts"), minute) << minutes;
@@ -763,6 +785,22 @@ TEST(DiveComputerCore, aSensorThatFailsEarlyHidesNoStops) {
             EXPECT_NEAR(timeToSurface(firstMinutes, step, 15), timeToSurface(firstMinutes, step, 0),
                         2 * minute)
                 << step << " " << firstMinutes;
+}
+
+TEST(DiveComputerCore, aSensorThatStartsAnewAfterLostReadingsHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](double falseSeconds) {
+        Host host;
+        host.goTo(35, 2 * minute);
+        host.goTo(35, 10 * minute);
+        host.sample(host.time() + 10 * minute, falseSeconds > 0 ? 0 : 35);
+        host.goTo(0, falseSeconds);
+        host.sample(host.time() + 10, 35);
+        host.goTo(35, 3 * minute - falseSeconds);
+        return host.read("tts");
+    };
+    for (const double seconds : {10, 50})
+        EXPECT_NEAR(timeToSurface(seconds), timeToSurface(0), minute) << seconds;
 }
 
 TEST(DiveComputerCore, aFreediverHasNoStops) {

@@ -24,17 +24,10 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
         addToRecent({time, depth_});
     if (!dive_ && std::isfinite(depth))
         detectStart(last, time);
-    if (!dive_)
-        return updateSurface(time);
-
-    constexpr double shortestStep = 1, stopsInterval = 10;
-    if (const double since = ReadingClock::sensorFailedSince(last, {time, depth}, diveEventSince_); since > 0)
-        dive_->stayAt(depth_, since);
-    if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
-        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
-                             ? CurrentDive::Stops::Compute
-                             : CurrentDive::Stops::Keep);
-    detectEnd(time);
+    if (dive_)
+        followDive(time);
+    else
+        updateSurface(time);
 }
 
 double DiveComputerCore::depthFromPressure(double ambientPressure) const {
@@ -84,42 +77,54 @@ void DiveComputerCore::detectStart(const Reading& last, double time) {
     if (depth_ < shallowest) {
         diveEventSince_ = 0;
     } else if (diveEventSince_ == 0) {
-        diveEventSince_ = time < last.time ? clock_.olderSince() : time;
-        failedSince_ = ReadingClock::sensorFailedSince(last, {time, depth_}, previousDive_);
+        diveEventSince_ = time;
+        downSince_ = clock_.downSince(last, {time, depth_}, previousDive_);
         diveGasIndex_ = gasIndex_;
-        if (failedSince_ == 0) // who goes down begins on the loop
+        if (!isLastDiveGoingOn())
             isOnLoop_ = setup_.isClosedCircuit;
     } else if (time - diveEventSince_ >= shortest) {
         beginDive(last.depth, time);
     }
 }
 
+bool DiveComputerCore::isLastDiveGoingOn() const {
+    return previousDive_ && downSince_ < previousDive_->getEnd() && previousDive_->getEnd() < diveEventSince_;
+}
+
 void DiveComputerCore::beginDive(double lastDepth, double time) {
     constexpr double longestStep = 60;
-    double start = diveEventSince_;
-    if (failedSince_ > 0) { // the last dive goes on, on the bailout if he was on it
-        start = failedSince_;
+    if (isLastDiveGoingOn()) { // also on the bailout
         gasIndex_ = breathableGas().value_or(gasIndex_);
         isOnLoop_ = isOnLoop_ && !notes_.isBailoutUsed;
     }
-    startDive(start);
-    if (time - start <= longestStep) {
+    startDive(downSince_);
+    if (time - downSince_ <= longestStep) {
         diveGasIndex_ = gasIndex_;
         return;
     }
-    // Since the first reading he may have been at its depth all the time, on the gas of then.
+    // Until now he may have been at the depth of the first reading all the time, on the gas of then.
     if (const PN<GasBlend> firstGas = gasAt(diveGasIndex_); firstGas && !setup_.isClosedCircuit)
         dive_->setCurrentGas(firstGas.nonNull());
-    dive_->stayAt(lastDepth, start);
+    dive_->stayAt(lastDepth, downSince_);
     applySetup();
 }
 
-void DiveComputerCore::detectEnd(double time) {
-    constexpr double surfaced = 0.9, shortest = 60; // m, s
+void DiveComputerCore::followDive(double time) {
+    constexpr double surfaced = 0.9, shortestEnd = 60;     // m, s
+    constexpr double shortestStep = 1, stopsInterval = 10; // s
     if (depth_ >= surfaced)
         diveEventSince_ = 0;
     else if (diveEventSince_ == 0)
         diveEventSince_ = time;
-    else if (time - diveEventSince_ >= shortest)
+
+    const Reading lastBelieved = {dive_->getLastSampleTime(), dive_->getDepth()};
+    if (ReadingClock::isRiseInDoubt(lastBelieved, {diveEventSince_, depth_}))
+        updateAlarms(time); // the model waits until he is back at depth, or the dive is over
+    else if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
+        updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
+                             ? CurrentDive::Stops::Compute
+                             : CurrentDive::Stops::Keep);
+
+    if (diveEventSince_ > 0 && time - diveEventSince_ >= shortestEnd)
         finishDive(diveEventSince_);
 }

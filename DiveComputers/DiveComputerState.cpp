@@ -59,7 +59,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
         {"older_since", clock_.olderSince()},
-        {"failed_since", failedSince_},
+        {"down_since", downSince_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
@@ -111,12 +111,14 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
 
     const double latest = number("last_sample");
     clock_ = isTime(latest) ? ReadingClock(latest, number("older_since")) : ReadingClock();
-    const auto time = [&](KeyRef key) { return std::clamp(number(key), 0.0, clock_.latest()); };
+    const auto time = [&](KeyRef key, double defaultValue = 0) {
+        return std::clamp(number(key, defaultValue), 0.0, clock_.latest());
+    };
     diveEventSince_ = time("dive_event_since");
     notes_.lastModelUpdate = time("last_model");
     notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
-    failedSince_ = time("failed_since");
+    downSince_ = time("down_since", diveEventSince_);
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
     notes_.depthTimeSum = number("depth_time_sum");

@@ -2,8 +2,8 @@
 
 #include "Model/LoggedDive.h"
 
-// What a dive computer believes of the times of its readings. Hosts date them by a clock that people put
-// right, and hand some in late or twice. Times in s since 1970, 0 for none; depths in m.
+// What a live dive computer makes of readings that are late, missing or false. Hosts date them by a clock
+// that people put right, and sensors that fail read 0 m. Times in s since 1970, 0 for none; depths in m.
 class ReadingClock {
 public:
     struct Reading {
@@ -18,21 +18,18 @@ public:
     // is never so in a dive, nor for readings of the last dive, which are handed in once more.
     bool follow(const Reading& reading, bool isDiving, const PN<LoggedDive>& lastDive);
     double latest() const { return latest_; }
-    // Where the older readings in a row began; that is also where the clock was set back to.
-    double olderSince() const { return olderSince_; }
+    double olderSince() const { return olderSince_; } // the first of the older ones
 
     // Whether the dive was over before a reading came: after three hours without one, and after five minutes
     // when he had surfaced (0 for not yet) and is there still.
     static bool isOver(const Reading& last, const Reading& reading, double surfaced);
-    // Nobody dives at 2 m/s. When a reading at depth follows that fast on one at the surface, the sensor had
-    // failed, and the diver has been there since he seemed to surface (0 for never), for an hour at most.
-    // Answers since when; 0 when it hasn't failed.
-    static double sensorFailedSince(const Reading& last, const Reading& reading, double surfaced);
-    // Likewise after the end of the last dive, which had a minute at the surface.
-    static double sensorFailedSince(const Reading& last, const Reading& reading,
-                                    const PN<LoggedDive>& lastDive) {
-        return sensorFailedSince(last, reading, lastDive ? lastDive->getEnd() - 60 : 0);
-    }
+    // Whether the sensor may have failed when he seems to have surfaced since the last reading at depth:
+    // after a minute without readings, and when nobody comes up so fast.
+    static bool isRiseInDoubt(const Reading& deep, const Reading& surfaced);
+    // Since when he has been at the depth of the first reading of a dive. When nobody gets there so fast, the
+    // sensor had ended the last dive, and he has been there all the time, for an hour at most. When readings
+    // were missing, and he is too deep for a dive that has just begun, for five minutes at most.
+    double downSince(const Reading& last, const Reading& first, const PN<LoggedDive>& lastDive) const;
 
 private:
     double latest_ = 0;

@@ -255,6 +255,8 @@ void Computer::startDive(double start) {
 
 void Computer::finishDive() {
     DebugManager::log(LogLevel::Warning, "Dive did end !");
+    if (thresholdSince_ > dive_->getLastSampleTime())
+        addToDive({thresholdSince_, 0}, water().surfacePressure);
     lastDive_ = dive_;
     isLastDiveKnown_ = true;
     unstoredDives_->addObject(dive_);
@@ -295,7 +297,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     if (!dive_)
         detectStart(last, reading);
     if (dive_)
-        updateDive(last, reading, ambientPressure);
+        followDive(reading, ambientPressure);
     else
         storeDives();
 }
@@ -306,31 +308,35 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
     if (!(depth > shallowest)) {
         thresholdSince_ = 0;
     } else if (thresholdSince_ == 0) {
-        thresholdSince_ = time < last.time ? clock_.olderSince() : time;
-        failedSince_ = ReadingClock::sensorFailedSince(last, reading, lastDive_);
+        thresholdSince_ = time;
+        downSince_ = clock_.downSince(last, reading, lastDive_);
     } else if (time - thresholdSince_ >= shortest) {
-        const double start = failedSince_ > 0 ? failedSince_ : thresholdSince_;
-        startDive(start);
-        if (time - start > longestStep) // he may have been at the first depth all the time
-            dive_->stayAt(last.depth, start);
+        startDive(downSince_);
+        if (time - downSince_ > longestStep) // he may have been at the first depth all the time
+            dive_->stayAt(last.depth, downSince_);
     }
 }
 
-void Computer::updateDive(const Reading& last, const Reading& reading, double ambientPressure) {
-    constexpr double roomTemperature = 293.15;      // K
-    constexpr double surfaced = 0.5, shortest = 59; // m, s
+void Computer::followDive(const Reading& reading, double ambientPressure) {
+    constexpr double surfaced = 0.5, shortestEnd = 59; // m, s
     const auto [time, depth] = reading;
-    if (const double since = ReadingClock::sensorFailedSince(last, reading, thresholdSince_); since > 0)
-        dive_->stayAt(depth, since);
-    dive_->bridgeGap(depth, ambientPressure, time);
-    dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,
-                     CurrentDive::Stops::Compute);
     if (depth >= surfaced)
         thresholdSince_ = 0;
     else if (thresholdSince_ == 0)
         thresholdSince_ = time;
-    else if (time - thresholdSince_ >= shortest)
+    const Reading lastBelieved = {dive_->getLastSampleTime(), dive_->getDepth()};
+    if (!ReadingClock::isRiseInDoubt(lastBelieved, {thresholdSince_, depth}))
+        addToDive(reading, ambientPressure);
+    if (thresholdSince_ > 0 && time - thresholdSince_ >= shortestEnd)
         finishDive();
+}
+
+void Computer::addToDive(const Reading& reading, double ambientPressure) {
+    constexpr double roomTemperature = 293.15; // K
+    const auto [time, depth] = reading;
+    dive_->bridgeGap(depth, ambientPressure, time);
+    dive_->addSample(depth, ambientPressure, time, std::isnan(temperature_) ? roomTemperature : temperature_,
+                     CurrentDive::Stops::Compute);
 }
 
 // The screen

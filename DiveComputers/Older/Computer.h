@@ -60,7 +60,8 @@ private:
     PN<LoggedDive> lastDive();
     void detectStart(const Reading& last, const Reading& reading);
     void startDive(double start);
-    void updateDive(const Reading& last, const Reading& reading, double ambientPressure);
+    void followDive(const Reading& reading, double ambientPressure);
+    void addToDive(const Reading& reading, double ambientPressure);
     void finishDive();
     void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();
@@ -86,7 +87,7 @@ private:
     ReadingClock clock_;
     double lastDepth_ = 0;
     double thresholdSince_ = 0; // when he crossed the depth where dives begin or end; 0: he has not
-    double failedSince_ = 0;    // when a dive begins that the sensor had ended; 0 for a new one
+    double downSince_ = 0;      // when the dive begins, once it is certain
     Owned<CurrentDive> dive_;   // null at the surface
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks

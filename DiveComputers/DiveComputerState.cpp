@@ -156,6 +156,7 @@ void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<Ba
     if (!dive->decodeFromDictionary(stored)) {
         DebugManager::log(LogLevel::Error, "Dive computer: the dive in progress could not be restored; the "
                                            "tissues of the last dive are kept");
+        diveEventSince_ = 0; // it told when that dive may have ended
         return;
     }
     dive_ = std::move(dive);

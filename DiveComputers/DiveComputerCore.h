@@ -76,7 +76,7 @@ private:
     double ascentRate() const; // m/min, above 0 when ascending
     const char* phase() const;
     void detectStart(const Reading& last, double time);
-    bool isLastDiveGoingOn() const; // which the sensor had ended
+    bool isLastDiveGoingOn() const; // since only the sensor had surfaced
     void beginDive(double lastDepth, double time);
     void followDive(double time);
 
@@ -119,7 +119,7 @@ private:
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
     double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
-    double downSince_ = 0;      // when the dive begins, once it is certain
+    double downSince_ = 0;      // when the dive has begun, if it is one
     std::deque<Reading> recent_;
 
     // The dive in progress; null at the surface

@@ -2,7 +2,8 @@
 
 #include <algorithm>
 
-// What the readings say: where the diver is, and when he dives.
+// What the readings say: where the diver is, and when he dives. ReadingClock tells what to make of those that
+// are late, missing or false.
 
 void DiveComputerCore::registerSample(double time, double depth, double temperature) {
     const Reading last = {clock_.latest(), recent_.empty() ? depth_ : recent_.back().depth};
@@ -93,7 +94,7 @@ bool DiveComputerCore::isLastDiveGoingOn() const {
 
 void DiveComputerCore::beginDive(double lastDepth, double time) {
     constexpr double longestStep = 60;
-    if (isLastDiveGoingOn()) { // also on the bailout
+    if (isLastDiveGoingOn()) { // and he is still on his bailout, if he was on one
         gasIndex_ = breathableGas().value_or(gasIndex_);
         isOnLoop_ = isOnLoop_ && !notes_.isBailoutUsed;
     }
@@ -102,7 +103,7 @@ void DiveComputerCore::beginDive(double lastDepth, double time) {
         diveGasIndex_ = gasIndex_;
         return;
     }
-    // Until now he may have been at the depth of the first reading all the time, on the gas of then.
+    // Until now he may have been at the depth of the first readings all the time, on the gas of then.
     if (const PN<GasBlend> firstGas = gasAt(diveGasIndex_); firstGas && !setup_.isClosedCircuit)
         dive_->setCurrentGas(firstGas.nonNull());
     dive_->stayAt(lastDepth, downSince_);
@@ -119,7 +120,7 @@ void DiveComputerCore::followDive(double time) {
 
     const Reading lastBelieved = {dive_->getLastSampleTime(), dive_->getDepth()};
     if (ReadingClock::isRiseInDoubt(lastBelieved, {diveEventSince_, depth_}))
-        updateAlarms(time); // the model waits until he is back at depth, or the dive is over
+        updateAlarms(time); // the tissues wait until he is back at depth, or the dive is over
     else if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
         updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval
                              ? CurrentDive::Stops::Compute

@@ -87,7 +87,7 @@ private:
     ReadingClock clock_;
     double lastDepth_ = 0;
     double thresholdSince_ = 0; // when he crossed the depth where dives begin or end; 0: he has not
-    double downSince_ = 0;      // when the dive begins, once it is certain
+    double downSince_ = 0;      // when the dive has begun, if it is one
     Owned<CurrentDive> dive_;   // null at the surface
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks

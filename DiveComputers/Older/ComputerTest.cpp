@@ -236,6 +236,17 @@ TEST_F(ComputerTest, whoMayHaveStayedDeepHasStops) {
     read(*computer, 0, 38);
     read(*computer, 30 * minute, 12);
     EXPECT_GT(std::stoi(valueAt(*computer, "1")), 30);
+
+    // So has he whose sensor read 0 m for a time, in which the dive may have ended.
+    const auto minutesUp = [&](double falseMinutes) {
+        const auto failing = makeObject<Computer>(path("any"));
+        for (double time = 0; time < 25 * minute; time += 10)
+            read(*failing, time, time >= 10 * minute && time < (10 + falseMinutes) * minute ? 0 : 35);
+        return std::stoi(valueAt(*failing, "1"));
+    };
+    const int steady = minutesUp(0);
+    EXPECT_EQ(minutesUp(0.5), steady);
+    EXPECT_NEAR(minutesUp(5), steady, 2);
 }
 
 TEST_F(ComputerTest, aLogbookOfAnotherVersionIsBegunAnew) {

@@ -162,7 +162,8 @@ public:
     static NN<BaseString> genericPathToOS(const NN<BaseString>& path);
     static NN<BaseString> osFileNameToGeneric(const NN<BaseString>& nameOrPath);
     // The path under which a file is to be opened: as given, unless there is only one in the earlier form, or
-    // one whose name is no UTF-8 and has U+FFFD in listings. Whatever opens a file by its path uses this.
+    // only one whose name is no UTF-8 and is listed as given, with U+FFFD. Whatever opens a file by its path
+    // uses this.
     static NN<BaseString> osPath(const NN<BaseString>& path);
     // The same to make a file or folder. It gets the name as given, and so does what is there in another
     // form.

@@ -112,18 +112,20 @@ std::string withSlashes(std::string_view given) {
 }
 
 // What the folder, a text that ends with '/', holds under another form of the name: the earlier one, or one
-// with bytes that are no UTF-8. Empty when there is nothing.
+// with bytes that are no UTF-8. Empty when there is nothing, or when several files could be meant.
 std::string findOtherForm(const std::string& folder, const std::string& name) {
     std::string earlier = folder;
     appendStoredName(earlier, name);
     if (earlier != folder + name && exists(earlier))
         return earlier;
-    if (name.find("\uFFFD") != std::string::npos)
-        if (const auto names = files().namesInFolder(folder.empty() ? "." : folder.c_str()))
-            for (const std::string& entry : *names)
-                if (entry != name && Platform::withoutFaults(entry) == name)
-                    return folder + entry;
-    return "";
+    if (name.find("\uFFFD") == std::string::npos)
+        return "";
+    std::vector<std::string> names =
+        files().namesInFolder(folder.empty() ? "." : folder.c_str()).value_or(std::vector<std::string>());
+    std::erase_if(names, [&](const std::string& entry) {
+        return entry == name || Platform::withoutFaults(entry) != name;
+    });
+    return names.size() == 1 ? folder + names[0] : "";
 }
 
 enum class Purpose : uint8_t { Find, Make };

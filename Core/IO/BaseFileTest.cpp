@@ -302,6 +302,13 @@ TEST_F(BaseFileTest, findsFilesWhoseNamesAreNoUTF8) {
     EXPECT_EQ(BaseFile::readStringAtPath(file)->text(), "x");
     EXPECT_TRUE(BaseFile::deleteFile(file, BaseFile::DeleteEmptyParents));
     EXPECT_FALSE(std::filesystem::exists(folder_));
+
+    // Either could be meant, so neither is read or replaced.
+    write("M\xFCller.jpg", "u");
+    write("M\xE4ller.jpg", "a");
+    EXPECT_FALSE(BaseFile::readStringAtPath(path("M\uFFFDller.jpg")));
+    EXPECT_TRUE(BaseFile::writeStringAtomically(path("M\uFFFDller.jpg"), "new"));
+    EXPECT_EQ(read("M\xFCller.jpg") + read("M\xE4ller.jpg") + read("M\uFFFDller.jpg"), "uanew");
 }
 
 TEST_F(BaseFileTest, removesWhatPowerCutsLeft) {

@@ -105,20 +105,20 @@ void BriefingLibrary::mergeRecord(SyncMerge& merge, const NN<BaseDictionary>& ch
         DebugManager::log(LogLevel::Warning,
                           "The record %S received by the sync is not valid or cannot be saved", syncKey);
     };
-    const SyncMerge::Version received{record, BaseDictionary::numberForKey(record, "modified")};
-    if (!isStamp(received.modified) || BaseDictionary::count(errorsOf(key->kind, record.nonNull())) > 0)
+    const double modified = BaseDictionary::numberForKey(record, "modified");
+    if (!isStamp(modified) || BaseDictionary::count(errorsOf(key->kind, record.nonNull())) > 0)
         return logFailure();
 
     std::optional<SyncState> state = readState();
     IncomingPictures pictures;
-    if (state && merge.isWanted(*state, syncKey, received, storedVersion(*key)))
+    if (state && merge.isWanted(*state, syncKey, modified, storedVersion(*key)))
         addPictures(*key, change, pictures);
 
     const Lock lock(mutex_);
     state = readState();
     if (!state)
         return merge.fail();
-    merge.mergeRecord(*state, syncKey, received, storedVersion(*key), [&] {
+    merge.mergeRecord(*state, syncKey, modified, storedVersion(*key), [&] {
         const bool isTaken = takeRecord(*key, record.nonNull(), pictures);
         if (!isTaken)
             logFailure();

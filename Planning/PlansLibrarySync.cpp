@@ -84,7 +84,7 @@ PlansLibrary::Merge PlansLibrary::applyRemoteChanges(const NN<BaseDictionary>& c
             continue;
         }
         const NN<BaseString> identifier = received.nonNull();
-        merge.mergeRecord(*state, identifier, {plan, modifiedOf(plan)}, storedVersion(identifier), [&] {
+        merge.mergeRecord(*state, identifier, modifiedOf(plan), storedVersion(identifier), [&] {
             return logUnless(writePlanFile(plan), "The dive plan %S received by the sync cannot be saved",
                              identifier);
         });

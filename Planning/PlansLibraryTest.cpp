@@ -99,9 +99,7 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
     enum Local { absent, pushed, unpushed, deleted };
     enum Remote {
         older,
-        equal,
-        sameTimeBefore, // another plan with the same time; the texts are compared
-        sameTimeBehind,
+        equal, // as a store gives it back that adds a key
         newer,
         deletion,
         earlierDeletion,
@@ -128,11 +126,6 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
         {deleted, older, "", false, false},
         {deleted, newer, "changed", false, true},
         {deleted, deletion, "", false, false},
-        // All devices have to choose the same one.
-        {pushed, sameTimeBefore, "", true, true},
-        {unpushed, sameTimeBefore, "push_again", true, true},
-        {pushed, sameTimeBehind, "changed", false, true},
-        {unpushed, sameTimeBehind, "changed", false, true},
         // Stores keep their marks of deletion when a plan comes back.
         {absent, restored, "changed", false, true},
         {pushed, earlierDeletion, "push_again", true, true},
@@ -155,10 +148,9 @@ TEST_F(PlansLibraryTest, mergesWhatOtherDevicesChanged) {
             BaseFile::deleteFile(folder->stringByAppendingPathComponent(
                 BaseString::stringWithFormat("%S.diveplan", identifier)));
 
-        const double remoteTime = remote == older ? time - 100 : remote < newer ? time : time + 100;
+        const double remoteTime = remote == older ? time - 100 : remote == equal ? time : time + 100;
         plan->setObjectForKey(remoteTime, "modified");
-        if (remote == sameTimeBefore || remote == sameTimeBehind)
-            plan->setObjectForKey(remote == sameTimeBefore ? "Cave"_S : "Wreck"_S, "name");
+        plan->setObjectForKey("7"_S, "revision");
         const double deletionTime = remote == deletion                 ? time + 1
                                     : remote == deletionInMilliseconds ? 1000 * time
                                                                        : time - 1;

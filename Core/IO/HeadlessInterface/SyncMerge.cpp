@@ -1,41 +1,33 @@
 #include "Core/IO/HeadlessInterface/SyncMerge.h"
 
-#include "Core/Utility/TextFormat.h"
-
 namespace {
 constexpr double latestTime = 1e11; // s since 1970; some hosts count milliseconds
 } // namespace
 
-SyncMerge::Outcome SyncMerge::compare(const SyncState& state, const NN<BaseString>& key,
-                                      const Version& received, const Version& stored) const {
+SyncMerge::Outcome SyncMerge::compare(const SyncState& state, const NN<BaseString>& key, double modified,
+                                      const Version& stored) const {
     if (!stored.record)
-        return state.deletionTime(key) >= received.modified ? Outcome::DeletionStays : Outcome::Take;
-    if (stored.modified == received.modified) {
-        // Clocks that were wrong give two changes the same time. All devices have to choose the same one.
-        const auto textOf = [](const Version& version) {
-            return BaseObject::toStringWithFormat(version.record, TextFormat::storedJSON);
-        };
-        const auto order = textOf(received)->text() <=> textOf(stored)->text();
-        return order == 0 ? Outcome::SameVersion : order > 0 ? Outcome::Take : Outcome::StoredStays;
-    }
+        return state.deletionTime(key) >= modified ? Outcome::DeletionStays : Outcome::Take;
+    if (stored.modified == modified) // whatever keys the store has added or left out
+        return Outcome::SameVersion;
     const bool givesWay = rule_ == SyncRule::StoreCounts && state.isPushed(key, stored.modified);
-    return stored.modified > received.modified && !givesWay ? Outcome::StoredStays : Outcome::Take;
+    return stored.modified > modified && !givesWay ? Outcome::StoredStays : Outcome::Take;
 }
 
-bool SyncMerge::isWanted(const SyncState& state, const NN<BaseString>& key, const Version& received,
+bool SyncMerge::isWanted(const SyncState& state, const NN<BaseString>& key, double modified,
                          const Stored& stored) const {
-    return stored && compare(state, key, received, *stored) == Outcome::Take;
+    return stored && compare(state, key, modified, *stored) == Outcome::Take;
 }
 
-void SyncMerge::mergeRecord(const SyncState& state, const NN<BaseString>& key, const Version& received,
+void SyncMerge::mergeRecord(const SyncState& state, const NN<BaseString>& key, double modified,
                             const Stored& stored, FunctionRef<bool()> store) {
-    received_[std::string(key->text())] = received.modified;
+    received_[std::string(key->text())] = modified;
     if (!stored)
         return fail();
     const double deletionTime = state.deletionTime(key);
-    switch (compare(state, key, received, *stored)) {
+    switch (compare(state, key, modified, *stored)) {
     case Outcome::SameVersion:
-        state.pushed()->setObjectForKey(received.modified, key);
+        state.pushed()->setObjectForKey(modified, key);
         return;
     case Outcome::StoredStays:
         if (!state.isPushed(key, stored->modified))
@@ -54,7 +46,7 @@ void SyncMerge::mergeRecord(const SyncState& state, const NN<BaseString>& key, c
         if (rule_ == SyncRule::LatestCounts && !std::isnan(deletionTime))
             state.pushed()->removeObjectForKey(key);
         else
-            state.pushed()->setObjectForKey(received.modified, key);
+            state.pushed()->setObjectForKey(modified, key);
         changed_->addObject(key);
     }
 }

@@ -29,11 +29,11 @@ public:
     };
     using Stored = std::optional<Version>; // nothing: it can't be read now, and the host has to come back
 
-    // Whether mergeRecord would store the record.
-    bool isWanted(const SyncState& state, const NN<BaseString>& key, const Version& received,
+    // Whether mergeRecord would store the record that says `modified`.
+    bool isWanted(const SyncState& state, const NN<BaseString>& key, double modified,
                   const Stored& stored) const;
-    void mergeRecord(const SyncState& state, const NN<BaseString>& key, const Version& received,
-                     const Stored& stored, FunctionRef<bool()> store);
+    void mergeRecord(const SyncState& state, const NN<BaseString>& key, double modified, const Stored& stored,
+                     FunctionRef<bool()> store);
     // A record that is later than its deletion stays. Without a usable time only what is unchanged since its
     // push goes.
     void mergeDeletion(const SyncState& state, const NN<BaseString>& key, double deletionTime,
@@ -44,7 +44,7 @@ public:
 
 private:
     enum class Outcome : uint8_t { Take, SameVersion, StoredStays, DeletionStays };
-    Outcome compare(const SyncState& state, const NN<BaseString>& key, const Version& received,
+    Outcome compare(const SyncState& state, const NN<BaseString>& key, double modified,
                     const Version& stored) const;
 
     const SyncRule rule_;

@@ -1,3 +1,4 @@
+#include "Core/Utility/TextFormat.h"
 #include "DiveLog/DiveLogTarget.h"
 #include "DiveLog/LogEntry.h"
 
@@ -78,9 +79,12 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
     const auto found = makeObject<LogEntry>();
     found->dictionary()->addEntriesFromDictionary(dive);
     found->dropInvalidValues(); // before an odd reading replaces what the diver has entered
+    // By way of a text, since the log has fewer digits than a record: the same values are no change.
     const NN<LogEntry> entry =
-        stored ? LogEntry::entryWithDictionary(
-                     LogEntry::mergeComputerData(stored->dictionary(), found->dictionary()))
+        stored ? LogEntry::entryWithText(
+                     BaseObject::toStringWithFormat(
+                         LogEntry::mergeComputerData(stored->dictionary(), found->dictionary()),
+                         TextFormat::storedJSON))
                      .nonNull()
                : NN<LogEntry>(found);
     const Import result = {isKnown  ? Outcome::Updated
@@ -90,12 +94,9 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
     if (stored) {
         entry->dropInvalidValues(); // of an old dive
         // As a later version it would replace what another device has entered meanwhile.
-        if (BaseObject::isEqualObjects(entry->storedText(), stored->storedText()))
+        if (entry->dictionary()->isEqual(*stored->dictionary()))
             return result;
-        const double typed = stored->typed();
         entry->markChanged(stored);
-        if (!isKnown)
-            entry->setTyped(typed);
     }
     if (!log->saveEntry(entry))
         return {BaseDictionary::count(entry->validate()) ? Outcome::Skipped : Outcome::Failed, nullptr};

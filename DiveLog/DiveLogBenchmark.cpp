@@ -154,6 +154,19 @@ void unknownDive(benchmark::State& state) {
 }
 BENCHMARK(unknownDive);
 
+void saveDive(benchmark::State& state) {
+    int count = 0;
+    run(state, [&](const NN<DiveLogDatabase>& log) {
+        const NN<LogEntry> stored = log->lastEntry().nonNull();
+        const Owned<LogEntry> entry = LogEntry::entryWithDictionary(stored->dictionary()).nonNull();
+        entry->dictionary()->setObjectForKey(++count, "rating");
+        entry->markChanged(stored);
+        entry->dictionary()->setObjectForKey(count % 5, "rating");
+        log->saveEntry(entry);
+    });
+}
+BENCHMARK(saveDive);
+
 // On a quiet disk 500 dives take less than 0.2 s.
 void receiveDives(benchmark::State& state) {
     const BaseAutoreleasePool pool;
@@ -179,4 +192,35 @@ void receiveDives(benchmark::State& state) {
     }
 }
 BENCHMARK(receiveDives)->Unit(benchmark::kMillisecond)->UseRealTime();
+
+// 500 dives that another device has changed.
+void receiveChanges(benchmark::State& state) {
+    const BaseAutoreleasePool pool;
+    const Log here, there;
+    const PN<DiveLogDatabase> log = here.open(), other = there.open();
+    DiveLogSync sync([&] { return log; }, [](const NN<BaseArray>&) {});
+    DiveLogSync otherSync([&] { return other; }, [](const NN<BaseArray>&) {});
+    SQLWrapper::executeQuery(here.database(), "DELETE FROM dives"_S);
+    SQLWrapper::executeQuery(there.database(), "DELETE FROM dives WHERE number>500"_S);
+    otherSync.resetSync();
+    sync.applyRemoteChanges(otherSync.pendingChanges(500).nonNull());
+    int count = 0;
+    for (auto _ : state) {
+        state.PauseTiming();
+        const BaseAutoreleasePool turn;
+        ++count;
+        SQLTransaction change = other->transaction("Change");
+        other->allEntries([&](const NN<LogEntry>& stored) {
+            const Owned<LogEntry> entry = LogEntry::entryWithDictionary(stored->dictionary()).nonNull();
+            entry->dictionary()->setObjectForKey(count % 5, "rating");
+            entry->markChanged(stored);
+            other->saveEntry(entry);
+        });
+        change.commit();
+        const PN<BaseDictionary> changes = otherSync.pendingChanges(500);
+        state.ResumeTiming();
+        sync.applyRemoteChanges(changes.nonNull());
+    }
+}
+BENCHMARK(receiveChanges)->Unit(benchmark::kMillisecond)->UseRealTime();
 } // namespace

@@ -131,8 +131,6 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
               "fingerprint, computer_serial, site, place, latitude, longitude, search_text, summary, "
               "representation, dirty, bottom_temperature, deco_duration, mode, tags, photo_count, "
               "has_computer, uuid) VALUES(?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?,?)"_S;
-    // Whether the dive has to be sent: 0 or 1, or the time when the diver took it from an archive.
-    const double dirty = origin == Origin::Archive ? LogEntry::currentTime() : origin == Origin::Here;
     const Columns columns(entry);
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(entry->dictionary(), "computer");
     const auto text = [&](KeyRef key) { return BaseDictionary::stringForKey(columns.summary, key); };
@@ -141,7 +139,7 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
         connection_, query, entry->number(), entry->start(), number("utc_offset"), entry->duration(),
         entry->maxDepth(), number("water_temperature"), BaseDictionary::stringForKey(computer, "fingerprint"),
         BaseDictionary::stringForKey(computer, "serial"), text("site"), text("place"), number("latitude"),
-        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(), dirty,
+        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(), origin == Origin::Here,
         columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags, columns.photoCount,
         columns.hasComputer, uuid);
 }
@@ -359,8 +357,8 @@ bool DiveLogDatabase::allEntries(FunctionRef<void(const NN<LogEntry>& entry)> us
 bool DiveLogDatabase::entriesWithComputerData(FunctionRef<void(const NN<BaseDictionary>& dive)> use) const {
     bool isComplete = true;
     const auto useText = [&](int64_t, const PN<BaseString>& text) {
-        if (const PN<BaseDictionary> dive = asBaseDictionary(JSONParser::parseString(text)))
-            use(dive.nonNull());
+        if (const PN<LogEntry> entry = LogEntry::entryWithText(text))
+            use(entry->dictionary());
         else
             isComplete = false;
         return true;

@@ -35,9 +35,8 @@ public:
 
     // Changing dives
     enum class Origin : uint8_t {
-        Here,    // a change that the other devices have to learn
-        Archive, // such a dive is as old as it was there, but deletions from before now don't count for it
-        Store,   // the version, or the deletion, that the remote store has
+        Here,  // a change that the other devices have to learn
+        Store, // the version, or the deletion, that the remote store has
     };
     // Stores a new dive or replaces the one with its identifier. A dive without a number keeps the stored one
     // or gets the next, and one that was deleted here a later "modified"; both are then set in the entry.

@@ -25,54 +25,6 @@ void require(bool succeeds) {
 bool hasPhoto(const NN<BaseString>& path) {
     return BaseFile::isFileAtPath(path) && BaseFile::fileSizeAtPath(path) > 0;
 }
-
-// What a form stores for a field that the diver hasn't filled in.
-bool isEmpty(const PN<BaseObject>& value) {
-    const PN<BaseString> text = asBaseString(value);
-    const PN<BaseArray> list = asBaseArray(value);
-    return (text && !text->length()) || (list && !BaseArray::count(list));
-}
-
-bool isFromComputer(const NN<BaseDictionary>& dive) {
-    return BaseDictionary::objectForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint")
-        .get();
-}
-
-// Gives the cylinders of the later version what only the other one tells of them, such as pressures, unless
-// the two contradict each other.
-void completeCylinders(const NN<BaseDictionary>& later, const NN<BaseDictionary>& other) {
-    const auto cylinders = BaseDictionary::dictionariesForKey(later, "cylinders");
-    const auto others = BaseDictionary::dictionariesForKey(other, "cylinders");
-    const auto merged = makeObject<BaseArray>();
-    for (size_t i = 0; i < std::max(cylinders.size(), others.size()); ++i) {
-        auto cylinder = i < others.size() ? copyOf(*others[i]) : makeObject<BaseDictionary>();
-        if (i < cylinders.size()) {
-            const NN<BaseStringArray> keys = BaseDictionary::allKeyStrings(cylinders[i]);
-            for (const auto& key : BaseStringArray::items(keys)) {
-                const PN<BaseObject> known = BaseDictionary::objectForKey(cylinder, key);
-                if (known &&
-                    !BaseObject::isEqualObjects(known, BaseDictionary::objectForKey(cylinders[i], key)))
-                    return;
-            }
-            cylinder->addEntriesFromDictionary(cylinders[i]);
-        }
-        merged->addObject(cylinder);
-    }
-    if (!cylinders.empty())
-        later->setObjectForKey(merged, "cylinders");
-}
-
-// Whether there were some: keys of the other version that don't go with the later one.
-bool leaveOutInvalidKeys(const NN<LogEntry>& entry, const NN<BaseDictionary>& laterVersion) {
-    bool hasChanged = false;
-    const NN<BaseStringArray> paths = BaseDictionary::allKeyStrings(entry->validate());
-    for (const auto& path : BaseStringArray::items(paths)) {
-        const std::string_view key = path->text().substr(0, path->text().find('.'));
-        if (!BaseDictionary::objectForKey(laterVersion, BaseString::stringWithText(key)))
-            hasChanged |= entry->dictionary()->removeObjectForKey(BaseString::stringWithText(key));
-    }
-    return hasChanged;
-}
 } // namespace
 
 NN<DiveLogDatabase> DiveLogSync::log() const {
@@ -92,7 +44,7 @@ PN<BaseDictionary> DiveLogSync::pendingChanges(int32_t limit) const {
                                         "SELECT id FROM dives WHERE dirty<>0 ORDER BY start"_S,
                                         [&](int64_t, const PN<BaseString>& text) {
                                             if (const PN<LogEntry> entry = DiveLogDatabase::readEntry(text))
-                                                dives->addObject(entry->dictionary());
+                                                dives->addObject(entry->version());
                                             return BaseArray::count(dives) < most;
                                         }));
     PN<BaseArray> deletions;
@@ -191,10 +143,8 @@ public:
 private:
     struct Version {
         bool exists = false;
-        double dirty = 0;   // 0 when the store has it; see DiveLogDatabase::writeRow
-        PN<LogEntry> entry; // null when it can't be read
-
-        bool isPending() const { return dirty != 0; }
+        bool isPending = false; // the store doesn't have it
+        PN<LogEntry> entry;     // null when it can't be read
     };
     // Nothing when the log can't be read at the moment.
     std::optional<Version> storedVersion(const NN<BaseString>& uuid) const;
@@ -214,8 +164,6 @@ private:
     const Owned<BaseStringArray> deletedDivesFiles_ = makeObject<BaseStringArray>();
     std::set<std::string> neededFiles_;
     std::map<std::string, double, std::less<>> receivedVersions_; // "modified" by the identifier
-    // When the diver took these dives from an archive. The log forgets it when it merges them.
-    std::map<std::string, double, std::less<>> archiveTimes_;
     bool hasFailed_ = false;                      // something that the host must hand in again
     std::vector<std::function<void()>> onCommit_; // what the group's changes add to all the above
 };
@@ -243,68 +191,15 @@ void DiveLogSync::RemoteChanges::receivePhoto(const NN<BaseDictionary>& photo) {
 std::optional<DiveLogSync::RemoteChanges::Version>
 DiveLogSync::RemoteChanges::storedVersion(const NN<BaseString>& uuid) const {
     PN<BaseString> text;
-    double dirty = 0;
-    const Answer answer = SQLWrapper::lookUp(log_->connection_,
-                                             "SELECT representation, dirty FROM dives WHERE uuid=? LIMIT 1"_S,
-                                             uuid, &text, &dirty);
+    int32_t isPending = 0;
+    const Answer answer = SQLWrapper::lookUp(
+        log_->connection_, "SELECT representation, dirty<>0 FROM dives WHERE uuid=? LIMIT 1"_S, uuid, &text,
+        &isPending);
     if (answer == Answer::Failed)
         return std::nullopt;
     if (answer == Answer::NoRow)
         return Version();
-    return Version{.exists = true, .dirty = dirty, .entry = DiveLogDatabase::readEntry(text)};
-}
-
-NN<LogEntry> DiveLogSync::merge(const NN<LogEntry>& local, const NN<LogEntry>& remote) {
-    const bool isRemoteLater = remote->modified() > local->modified();
-    const bool isRemoteTyped =
-        remote->typed() == local->typed() ? isRemoteLater : remote->typed() > local->typed();
-    const NN<LogEntry>&later = isRemoteLater ? remote : local, &earlier = isRemoteLater ? local : remote;
-    const NN<BaseDictionary>& text = (isRemoteTyped ? remote : local)->dictionary();
-    const NN<BaseDictionary>& other = (isRemoteTyped ? local : remote)->dictionary();
-    const bool isOtherValid = BaseDictionary::count((isRemoteTyped ? local : remote)->validate()) == 0;
-    const NN<BaseDictionary> base = isOtherValid && isFromComputer(other) && !isFromComputer(text)
-                                        ? LogEntry::mergeComputerData(text, other)
-                                        : NN<BaseDictionary>(copyOf(*text));
-    const NN<BaseStringArray> otherKeys = BaseDictionary::allKeyStrings(other);
-    for (const auto& key : BaseStringArray::items(otherKeys))
-        if (isEmpty(BaseDictionary::objectForKey(base, key)))
-            base->removeObjectForKey(key);
-    if (isOtherValid)
-        completeCylinders(base, other);
-    std::set<std::string> removed, taken;
-    const auto removedPhotos = makeObject<BaseArray>();
-    const auto photos = makeObject<BaseArray>();
-    for (const NN<BaseDictionary>& dive : {later->dictionary(), earlier->dictionary()})
-        for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(dive, "removed_photos"))
-            if (removed.emplace(uuid->text()).second)
-                removedPhotos->addObject(uuid);
-    for (const NN<BaseDictionary>& dive : {later->dictionary(), earlier->dictionary()})
-        for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(dive, "photos"))
-            if (const PN<BaseString> uuid = BaseDictionary::stringForKey(photo, "uuid");
-                uuid && !removed.contains(std::string(uuid->text())) && taken.emplace(uuid->text()).second)
-                photos->addObject(photo);
-
-    NN<LogEntry> result = LogEntry::entryWithDictionary(other).nonNull();
-    result->dictionary()->addEntriesFromDictionary(base);
-    while (leaveOutInvalidKeys(result, base)) {
-    }
-    if (BaseArray::count(photos) || BaseDictionary::objectForKey(result->dictionary(), "photos"))
-        result->dictionary()->setObjectForKey(photos, "photos");
-    if (BaseArray::count(removedPhotos))
-        result->dictionary()->setObjectForKey(removedPhotos, "removed_photos");
-    for (const KeyRef key : {KeyRef("modified"), KeyRef("typed")})
-        result->dictionary()->setObjectForKey(BaseDictionary::objectForKey(later->dictionary(), key), key);
-    const double typed = std::max(local->typed(), remote->typed());
-    if (typed != later->typed())
-        result->setTyped(typed);
-    // A version that neither side knows must not pass for one of theirs.
-    if (!result->dictionary()->isEqual(*local->dictionary()) &&
-        !result->dictionary()->isEqual(*remote->dictionary())) {
-        result->setModified(LogEntry::timeOfMerge(result->modified()));
-        if (typed < later->modified())
-            result->setTyped(typed);
-    }
-    return result;
+    return Version{.exists = true, .isPending = isPending != 0, .entry = DiveLogDatabase::readEntry(text)};
 }
 
 void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
@@ -323,16 +218,17 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
-    if (local->dirty > 1)
-        archiveTimes_[std::string(uuid->text())] = local->dirty;
     const auto replaced = makeObject<BaseStringArray>();
     NN<LogEntry> result = remote;
     Origin origin = Origin::Store;
-    if (local->entry && local->isPending()) {
-        result = merge(local->entry.nonNull(), remote);
+    // Another device may have pushed over a version that it hadn't seen. A dive that doesn't tell its times is
+    // taken as it comes.
+    if (local->entry && (local->isPending || remote->tellsOtherTimes(local->entry.nonNull()))) {
+        result = local->isPending ? LogEntry::merge(local->entry.nonNull(), remote)
+                                  : LogEntry::merge(remote, local->entry.nonNull());
         if (BaseDictionary::count(result->validate()))
             return; // an old dive that today's rules refuse stays as it is
-        if (!result->dictionary()->isEqual(*received))
+        if (result.get() != remote.get())
             origin = Origin::Here;
     } else if (local->entry) {
         if (!remote->number()) // as the log does when it stores the dive
@@ -382,8 +278,9 @@ bool DiveLogSync::RemoteChanges::replaceDownloads(const NN<LogEntry>& remote,
                log_->connection_,
                "DELETE FROM dives WHERE uuid=(SELECT uuid FROM dives WHERE start=? AND dirty<>0 AND "
                "fingerprint IS NULL AND CASE WHEN json_valid(representation) THEN "
-               "json_remove(representation, '$.uuid', '$.number', '$.created', '$.modified')="
-               "json_remove(?, '$.uuid', '$.number', '$.created', '$.modified') END "
+               "json_remove(representation, '$.uuid', '$.number', '$.created', '$.modified', "
+               "'$.halcyra_times')="
+               "json_remove(?, '$.uuid', '$.number', '$.created', '$.modified', '$.halcyra_times') END "
                "ORDER BY number<>? LIMIT 1) RETURNING uuid"_S,
                remote->start(), remote->storedText(), remote->number(), replaced) &&
            SQLWrapper::executeQuery(
@@ -412,20 +309,9 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletio
     const std::optional<Version> local = storedVersion(uuid);
     if (!local)
         return fail(failure, uuid);
-    // The diver has brought the dive back from an archive: for the other devices, too.
-    const auto archived = archiveTimes_.find(uuid->text());
-    const double archiveTime = archived == archiveTimes_.end() ? local->dirty : archived->second;
-    if (local->entry && local->entry->modified() <= deletionTime && archiveTime > deletionTime) {
-        local->entry->setModified(LogEntry::timeOfChange(deletionTime));
-        if (!log_->saveEntry(local->entry.nonNull())) {
-            change.rollback();
-            return fail(failure, uuid);
-        }
-    }
     // A dive that was changed since stays: here, or by another device when the store tells old news.
-    if (local->entry ? local->entry->modified() > deletionTime : local->isPending()) {
-        if (!SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=? WHERE uuid=?"_S,
-                                      std::max(local->dirty, 1.0), uuid) ||
+    if (local->entry ? local->entry->modified() > deletionTime : local->isPending) {
+        if (!SQLWrapper::executeQuery(log_->connection_, "UPDATE dives SET dirty=1 WHERE uuid=?"_S, uuid) ||
             !offerPhotosAgain(local->entry, nullptr) || !change.commit()) {
             change.rollback();
             return fail(failure, uuid);

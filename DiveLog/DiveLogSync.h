@@ -7,8 +7,7 @@
 // Keeps the dive log the same on all devices of a diver: what the host takes to its remote store, and what
 // becomes of the changes that it brings from there. docs/Synchronising.md tells a host's developer how.
 //
-// Of a dive that was changed on two devices the later version counts, with what only the other one has and
-// the photos of both. A photo that was removed on either stays removed. Safe from any thread.
+// A dive that was changed on two devices becomes one by LogEntry::merge. Safe from any thread.
 //
 // Without an open log, and when something can't be read or stored, the operations throw, so that the host is
 // told of a failure and not of wrong parameters.
@@ -19,10 +18,6 @@ public:
     DiveLogSync(FunctionArgument<PN<DiveLogDatabase>()> openLog,
                 FunctionArgument<void(const NN<BaseArray>& uuids)> notifyDidChange)
         : openLog_(std::move(openLog)), notifyDidChange_(std::move(notifyDidChange)) {}
-
-    // The later version of a dive, with what only the other one has, and the photos of both. When that is
-    // neither of the two, its "modified" is later than theirs.
-    static NN<LogEntry> merge(const NN<LogEntry>& local, const NN<LogEntry>& remote);
 
     // SyncLibrary
     //

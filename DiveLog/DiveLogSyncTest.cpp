@@ -92,7 +92,11 @@ TEST_F(DiveLogSyncTest, deletionsAreRememberedForAQuarter) {
 }
 
 TEST_F(DiveLogSyncTest, mergesVersions) {
-    const std::string photos = R"("photos": [{"uuid": "p", "file": "p.jpg"}])";
+    // When the keys of a version changed, the others long ago.
+    const auto times = [](int modified, const std::string& others) {
+        return R"(,"halcyra_times":{"most":0,"modified":)" + std::to_string(modified) + R"(,"others":{)" +
+               others + "}}";
+    };
     const struct {
         const char* name;
         std::string local; // without it there is no such dive; the store knows one of "modified" 1
@@ -114,41 +118,37 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
         {"photos of both", R"("modified":2,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":3,"number":2)", R"("modified":4,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          true, true},
-        {"a key of each", R"("modified":2,"number":1,"max_depth":9,"average_depth":8,"notes":"n")",
-         R"("modified":3,"number":2,"max_depth":5)", R"("modified":4,"number":2,"max_depth":5,"notes":"n")",
+        {"a key of each", R"("modified":4,"number":1,"notes":"n")" + times(4, R"("notes":4)"),
+         R"("modified":5,"number":1,"site":"s")" + times(5, R"("site":5)"),
+         R"("modified":6,"number":1,"notes":"n","site":"s")", true, true},
+        {"a key removed here", R"("modified":4,"number":1)" + times(4, R"("notes":4)"),
+         R"("modified":5,"number":1,"notes":"n","site":"s")" + times(5, R"("site":5)"),
+         R"("modified":6,"number":1,"site":"s")", true, true},
+        {"a key removed there", R"("modified":5,"number":1,"notes":"n","site":"s")" + times(5, R"("site":5)"),
+         R"("modified":4,"number":1)" + times(4, R"("notes":4)"), R"("modified":6,"number":1,"site":"s")",
          true, true},
-        {"an empty form", R"("modified":2,"number":1,"notes":"n","buddies":["b"],"site":"")",
-         R"("modified":3,"number":2,"notes":"","buddies":[],"site":"s","tags":[])",
-         R"("modified":4,"number":2,"notes":"n","buddies":["b"],"site":"s","tags":[])", true, true},
-        // A device gets back what it has pushed: a sentence or a caption that was deleted since stays away.
-        {"shorter notes", R"("modified":3,"number":1,"notes":"Cold.","photos":[{"file":"p.jpg","uuid":"p"}])",
-         R"("modified":2,"number":1,"notes":"Cold. A seal!",)"
-         R"("photos":[{"caption":"Seal","file":"p.jpg","uuid":"p"}])",
-         R"("modified":3,"number":1,"notes":"Cold.","photos":[{"file":"p.jpg","uuid":"p"}])", true, true},
-        {"pressures and a gas",
-         R"("modified":2,"number":1,"cylinders":[{"begin_pressure":200,"volume":12},{"oxygen":0.5}])",
-         R"("modified":3,"number":2,"cylinders":[{"oxygen":0.32,"volume":12}])",
-         R"("modified":4,"number":2,"cylinders":[{"begin_pressure":200,"oxygen":0.32,"volume":12},)"
-         R"({"oxygen":0.5}])",
+        {"its own former version", R"("modified":4,"number":1)" + times(4, R"("notes":4)"),
+         R"("modified":2,"number":1,"notes":"n")" + times(2, R"("notes":2)"), R"("modified":4,"number":1)", true, true},
+        {"pushed over an unseen version", R"("modified":1,"number":1,"notes":"n")" + times(1, R"("notes":1)"),
+         R"("modified":3,"number":1,"site":"s")" + times(3, R"("site":3)"),
+         R"("modified":4,"number":1,"notes":"n","site":"s")", true, true},
+        {"a key added by the store", R"("modified":1,"number":1,"notes":"n")" + times(1, R"("notes":1)"),
+         R"("modified":1,"number":1,"notes":"n","revision":7)" + times(1, R"("notes":1)"),
+         R"("modified":1,"number":1,"notes":"n","revision":7)", true, false},
+        {"times of another version", R"("modified":4,"number":1,"notes":"n")" + times(4, R"("notes":4)"),
+         R"("modified":5,"number":1,"site":"s")" + times(3, R"("site":3)"),
+         R"("modified":5,"number":1,"site":"s")", true, false},
+        {"invalid together", R"("modified":4,"number":1,"max_depth":5)" + times(4, R"("max_depth":4)"),
+         R"("modified":5,"number":1,"max_depth":9,"average_depth":8)" + times(5, R"("average_depth":5)"),
+         R"("modified":5,"number":1,"max_depth":9,"average_depth":8)", true, false},
+        {"gases that the samples name",
+         R"("modified":5,"number":1,"cylinders":[{"name":"Left"}])" + times(5, R"("cylinders":5)"),
+         R"("modified":4,"number":1,"computer":{"fingerprint":"f"},"cylinders":[{"oxygen":0.32},)"
+         R"({"oxygen":0.5},{"oxygen":1}],"samples":[{"t":0,"gas":1}])" +
+             times(4, R"("computer":4,"samples":4,"cylinders":0.001)"),
+         R"("modified":6,"number":1,"computer":{"fingerprint":"f"},)"
+         R"("cylinders":[{"name":"Left","oxygen":0.32},{"oxygen":0.5}],"samples":[{"t":0,"gas":1}])",
          true, true},
-        {"another cylinder", R"("modified":2,"number":1,"cylinders":[{"begin_pressure":200,"volume":12}])",
-         R"("modified":3,"number":2,"cylinders":[{"volume":15}])",
-         R"("modified":3,"number":2,"cylinders":[{"volume":15}])", true, false},
-        {"a later photo with older notes", R"("modified":3,"number":1,"notes":"new")",
-         R"("modified":5,"number":1,"notes":"old","photos":[{"file":"p.jpg","uuid":"p"}],)"
-         R"("typed":{"modified":5,"time":2})",
-         R"("modified":6,"number":1,"notes":"new","photos":[{"file":"p.jpg","uuid":"p"}],)"
-         R"("typed":{"modified":6,"time":3})",
-         true, true},
-        {"a later download with older notes", R"("modified":3,"number":1,"max_depth":18,"notes":"new")",
-         R"("modified":5,"number":1,"max_depth":19,"notes":"old","computer":{"fingerprint":"f"},)"
-         R"("typed":{"modified":5,"time":2})",
-         R"("modified":6,"number":1,"max_depth":19,"notes":"new","computer":{"fingerprint":"f"},)"
-         R"("typed":{"modified":6,"time":3})",
-         true, true},
-        {"notes after a photo", R"("modified":3,"number":1,"notes":"old")",
-         R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})",
-         R"("modified":5,"number":1,"notes":"new","typed":{"modified":4,"time":2})", true, false},
         {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
          R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},
@@ -297,27 +297,6 @@ TEST_F(DiveLogSyncTest, aDiveThatTheDiverBringsBackIsLaterThanAnyDeletion) {
         save(uuid, R"("modified": 5)");
         EXPECT_EQ(log_->entryByUuid(BaseString::stringWithBytes(uuid))->modified(), 4000000002);
     }
-}
-
-// The same when the deletion comes only after the archive, as on a new device.
-TEST_F(DiveLogSyncTest, aDiveFromAnArchiveOutlivesOlderDeletions) {
-    BaseDate::setSimulatedTime(2e9);
-    save("a", R"("number": 1, "modified": 5)", DiveLogDatabase::Origin::Archive);
-    EXPECT_TRUE(sync_.resetSync());
-    for (const char* time : {"1900000000", "1950000000"})
-        EXPECT_THAT(apply(R"({"deleted": [{"uuid": "a", "deleted": )" + std::string(time) + "}]}"),
-                    testing::HasSubstr(R"("push_again":["a"])"));
-    EXPECT_EQ(log_->entryByUuid("a"_S)->modified(), 1950000002) << "others know the deletion";
-    EXPECT_EQ(pending(), "a ");
-    apply(R"({"deleted": [{"uuid": "a", "deleted": 2000000001}]})");
-    EXPECT_EQ(storedDive("a"_S), "(none)");
-
-    // A store may tell the whole history.
-    save("b", R"("number": 1, "modified": 5)", DiveLogDatabase::Origin::Archive);
-    apply(R"({"dives": [{"uuid": "b", "start": 1000, "number": 1, "modified": 4},
-                        {"uuid": "b", "start": 1000, "number": 1, "modified": 5}],
-              "deleted": [{"uuid": "b", "deleted": 1900000000}]})");
-    EXPECT_EQ(pending(), "b ");
 }
 
 TEST_F(DiveLogSyncTest, aPhotoOfTwoDivesOutlivesOneInTheStore) {

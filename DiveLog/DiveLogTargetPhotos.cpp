@@ -19,6 +19,7 @@ PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, KeyRef para
                          FunctionRef<Change> change) {
     SQLTransaction transaction = log->transaction("ChangePhotos");
     const PN<LogEntry> entry = log->entryByUuid(text(context.parameters, "uuid"));
+    const PN<LogEntry> stored = entry ? LogEntry::entryWithDictionary(entry->version()) : nullptr;
     const auto photos = makeObject<BaseArray>();
     if (entry)
         photos->addObjectsFromArray(entry->photos());
@@ -28,7 +29,7 @@ PN<LogEntry> modifyEntry(const Log& log, ApiHandlerContext& context, KeyRef para
         context.rejectParameters({parameter});
     } else {
         entry->dictionary()->setObjectForKey(photos, "photos");
-        entry->markChanged(entry);
+        entry->markChanged(stored);
         if (log->saveEntry(entry.nonNull()) && transaction.commit()) {
             DiveLogTarget::notifyDidChange(BaseArray::arrayWithObjects({entry->uuid()}));
             context.answer->setObjectForKey(entry->dictionary(), "dive");

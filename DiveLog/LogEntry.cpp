@@ -129,7 +129,7 @@ bool LogEntry::isDive(const PN<BaseDictionary>& dictionary) {
 }
 
 NN<BaseString> LogEntry::storedText() const {
-    return BaseObject::toStringWithFormat(dictionary_, TextFormat::storedJSON);
+    return BaseObject::toStringWithFormat(version(), TextFormat::storedJSON);
 }
 
 NN<BaseString> LogEntry::uuid() const {
@@ -171,33 +171,6 @@ double LogEntry::modified() const {
 NN<BaseArray> LogEntry::photos() const {
     const PN<BaseArray> photos = BaseDictionary::arrayForKey(dictionary_, "photos");
     return photos ? photos.nonNull() : NN<BaseArray>(makeObject<BaseArray>());
-}
-
-void LogEntry::markChanged(const PN<LogEntry>& stored) {
-    const auto typedPart = [](const LogEntry& entry) {
-        const NN<BaseDictionary> part = copyOf(*entry.dictionary_, CopyMode::Shared);
-        for (const KeyRef key :
-             {KeyRef("photos"), KeyRef("removed_photos"), KeyRef("modified"), KeyRef("typed")})
-            part->removeObjectForKey(key);
-        return part;
-    };
-    const double typed = stored ? stored->typed() : NAN;
-    const bool isSameText = stored && typedPart(*this)->isEqual(*typedPart(*stored));
-    setModified(std::max(currentTime(), stored ? timeOfChange(stored->modified()) : 0));
-    if (isSameText)
-        setTyped(typed);
-}
-
-double LogEntry::typed() const {
-    const PN<BaseDictionary> typed = BaseDictionary::dictionaryForKey(dictionary_, "typed");
-    return BaseDictionary::numberForKey(typed, "modified") == modified()
-               ? std::min(BaseDictionary::numberForKey(typed, "time", 0), modified())
-               : modified();
-}
-
-void LogEntry::setTyped(double time) {
-    dictionary_->setObjectForKey(
-        BaseDictionary::dictionaryWithKeysAndValues({{"time", time}, {"modified", modified()}}), "typed");
 }
 
 double LogEntry::timeOfMerge(double modified) {

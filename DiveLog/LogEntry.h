@@ -49,13 +49,19 @@ public:
     // doesn't tell, such as pressures without a transmitter.
     static NN<BaseDictionary> mergeComputerData(const NN<BaseDictionary>& stored,
                                                 const NN<BaseDictionary>& converted);
+    // Gives cylinders that were typed without the computer's gases, in the order in which they are `recorded`,
+    // those that the dive's samples name by their number.
+    static void addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArray>& recorded);
     // The keys of a dive that followed a plan {"computation_parameters", "dive_parameters"}. Without a run
     // time (NaN) it is the sum of the steps. Null when the plan can't be read.
     static PN<BaseDictionary> divePlan(const PN<BaseDictionary>& plan, double runTime = NAN);
 
     // The dive itself, not a copy.
     const NN<BaseDictionary>& dictionary() const { return dictionary_; }
-    NN<BaseString> storedText() const; // as JSON with sorted keys
+    // A copy for other devices and archives, with the times at which its keys changed last. All others mustn't
+    // see these; they come out of a dictionary or text that a dive is made of.
+    NN<BaseDictionary> version() const;
+    NN<BaseString> storedText() const; // the version as JSON with sorted keys
 
     NN<BaseString> uuid() const;
     int64_t number() const; // 0 for none yet, and for what can't be one
@@ -70,18 +76,22 @@ public:
     void setStart(double start) { dictionary_->setObjectForKey(start, "start"); }
     void setModified(double time) { dictionary_->setObjectForKey(time, "modified"); }
     // For every change made on this device: "modified" is now, yet later than that of the version it was made
-    // on, since another device's clock may be ahead. Null for a new dive.
+    // on, since another device's clock may be ahead. The keys that differ from that one have changed now; an
+    // empty text or list is none. Null for a new dive.
     void markChanged(const PN<LogEntry>& stored);
     // The earliest "modified" of what follows a version: another device's merge of it, and a change, which is
     // later than any such merge.
     static double timeOfMerge(double modified);
     static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
-    // The "modified" of the last version in which the diver changed more than photos: with a photo or a
-    // computer's record from another device, or a form that was closed unchanged, comes an older text. The
-    // dive keeps it as "typed", which counts only for its own "modified".
-    double typed() const;
-    void setTyped(double time);
+    // One dive from two versions of it: each key, and each photo, is as it was changed last, also when that was
+    // its removal. A list is one value. Photos in "removed_photos" of either are gone. Where the two don't go
+    // together, the later version counts. Answers one of them, or a new one with a later "modified". Of two
+    // that are equally late the first counts.
+    static NN<LogEntry> merge(const NN<LogEntry>& version, const NN<LogEntry>& other);
+    // Whether it tells when its keys changed last, and that this was at other times than those of another
+    // version. Who doesn't tell has changed them all at its "modified".
+    bool tellsOtherTimes(const NN<LogEntry>& other) const;
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.
     NN<BaseDictionary> validate() const;
@@ -111,9 +121,11 @@ public:
 
 private:
     static bool isDive(const PN<BaseDictionary>& dictionary);
-    explicit LogEntry(const NN<BaseDictionary>& dictionary) : dictionary_(dictionary) {}
+    explicit LogEntry(const NN<BaseDictionary>& dictionary); // which becomes the dive's own
+    NN<BaseDictionary> times() const;
     template <class T, class... Arguments>
     friend Owned<T> makeObject(Arguments&&...);
 
     const Owned<BaseDictionary> dictionary_;
+    Owned<BaseDictionary> times_; // see LogEntryVersions.cpp; null when all keys changed at "modified"
 };

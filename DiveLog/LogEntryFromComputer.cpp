@@ -353,3 +353,24 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     mergeCylinders(merged, BaseDictionary::arrayForKey(converted, "cylinders"));
     return merged;
 }
+
+void LogEntry::addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArray>& recorded) {
+    double lastGas = 0;
+    for (const Owned<BaseDictionary>& sample : BaseDictionary::dictionariesForKey(dive, "samples"))
+        lastGas = std::fmax(lastGas, numberIn(sample, "gas"));
+    const auto typed = makeObject<BaseArray>();
+    for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
+        typed->addObject(copyOf(*cylinder));
+    const NN<BaseArray> cylinders = sortedAs(recorded, typed);
+    for (uint32_t i = 0; i < BaseArray::count(recorded) && i <= lastGas; ++i) {
+        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(cylinders, i));
+        const PN<BaseDictionary> gas = asBaseDictionary(BaseArray::objectAtIndex(recorded, i));
+        if (!known)
+            cylinders->addObject(gas);
+        else if (!BaseDictionary::knownObjectForKey(known, "oxygen"))
+            for (const KeyRef key : {KeyRef("oxygen"), KeyRef("helium")})
+                copyValue(gas, known.nonNull(), key);
+    }
+    if (BaseArray::count(cylinders))
+        dive->setObjectForKey(cylinders, "cylinders");
+}

@@ -2,6 +2,8 @@
 
 #include "DiveLog/LogEntryTest.h"
 
+#include "Core/Utility/BaseDate.h"
+
 #include <gmock/gmock.h>
 
 namespace {
@@ -24,7 +26,7 @@ TEST(LogEntryTest, isMadeNewOrOfADictionaryWithAnIdentifierAndAStart) {
     const PN<LogEntry> copy = LogEntry::entryWithDictionary(source);
     source->removeAllObjects();
     EXPECT_EQ(copy->uuid()->text(), "7");
-    EXPECT_EQ(copy->storedText()->text(), R"({"mine":[1],"start":5,"uuid":7})");
+    EXPECT_EQ(copy->storedText()->text(), R"({"halcyra_times":{"modified":0,"most":0},"mine":[1],"start":5,"uuid":7})");
 }
 
 TEST(LogEntryTest, hasNoNumberThatOtherDevicesCouldNotRead) {
@@ -63,20 +65,25 @@ TEST(LogEntryTest, isChangedLaterThanTheVersionItWasMadeOn) {
               "[1.7e+15,1.70000000000001e+15,1.70000000000002e+15]");
 }
 
-TEST(LogEntryTest, keepsTheTimeOfItsTextWhenOnlyPhotosChange) {
+TEST(LogEntryTest, tellsOtherDevicesWhenItsKeysChanged) {
     BaseAutoreleasePool pool;
-    const auto changed = [](const char* keys, const NN<LogEntry>& stored) {
+    BaseDate::setSimulatedTime(100.5, 1e-9);
+    const auto timesOfChange = [](const char* former, const char* keys) {
         const Owned<LogEntry> entry = dive(keys);
-        entry->markChanged(stored);
-        return entry;
+        entry->markChanged(dive(former));
+        return json(BaseDictionary::objectForKey(entry->version(), "halcyra_times"));
     };
-    const auto withPhoto =
-        changed(R"("notes": "n", "photos": [{"uuid": "p"}])", dive(R"("modified": 5, "notes": "n")"));
-    EXPECT_EQ(withPhoto->typed(), 5);
-    const auto savedAgain = changed(R"("notes": "n")", withPhoto);
-    EXPECT_EQ(savedAgain->typed(), 5);
-    const auto edited = changed(R"("notes": "m")", savedAgain);
-    EXPECT_EQ(edited->typed(), edited->modified());
+    // Forms store empty values for what nobody has filled in.
+    EXPECT_EQ(timesOfChange(R"("modified": 5, "notes": "n", "tags": [], "photos": [{"uuid": "p"}])",
+                            R"("notes": "n", "site": "", "photos": [{"uuid": "p"}], "guide": null)"),
+              R"({"modified":100,"most":5})");
+    EXPECT_EQ(timesOfChange(R"("modified": 5, "notes": "n", "site": "s", "photos": [{"uuid": "p"}])",
+                            R"("notes": "", "rating": 3, "site": "s", "photos": [])"),
+              R"({"modified":100,"most":5,"others":{"notes":100.5,"photo p":100.5,"photos":100.5,"rating":100.5}})");
+    // By a device whose clock is ahead.
+    EXPECT_EQ(timesOfChange(R"("modified": 200)", R"("notes": "n")"),
+              R"({"modified":202,"most":200,"others":{"notes":200.001}})");
+    BaseDate::resetSimulatedTime();
 }
 
 TEST(LogEntryTest, saysWhatIsWrong) {

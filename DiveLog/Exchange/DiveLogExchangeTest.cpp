@@ -211,9 +211,15 @@ TEST_F(DiveLogExchange, keepsTheNewerVersionOfAnArchivedDive) {
     EXPECT_EQ(archive(R"({"uuid":"a","start":2000,"modified":10})"), "0 0 1");
     EXPECT_EQ(json(log->entryByUuid("a"_S)->dictionary()),
               R"({"modified":10,"number":1,"own":{"key":[1]},"start":1000,"uuid":"a"})");
-    EXPECT_EQ(archive(R"({"uuid":"a","start":2000,"modified":11})"), "0 1 0");
+    // It tells that "own" is as old as it is here.
+    EXPECT_EQ(archive(R"({"uuid":"a","start":2000,"modified":11,"notes":"n",)"
+                      R"("halcyra_times":{"modified":11,"most":9,"others":{"start":11,"notes":11}}})"),
+              "0 1 0");
     EXPECT_EQ(json(log->entryByUuid("a"_S)->dictionary()),
-              R"({"modified":12,"number":1,"own":{"key":[1]},"start":2000,"uuid":"a"})");
+              R"({"modified":12,"notes":"n","number":1,"own":{"key":[1]},"start":2000,"uuid":"a"})");
+    EXPECT_EQ(archive(R"({"uuid":"a","number":1,"start":2000,"modified":13})"), "0 1 0");
+    EXPECT_EQ(json(log->entryByUuid("a"_S)->dictionary()),
+              R"({"modified":13,"number":1,"start":2000,"uuid":"a"})");
 }
 
 TEST_F(DiveLogExchange, takesPhotosAlong) {

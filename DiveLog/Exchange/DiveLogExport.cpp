@@ -81,7 +81,7 @@ void exportDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& context) {
     bool isComplete = true;
     const auto dives = [&](FunctionRef<void(const NN<BaseDictionary>&)> use) {
         const auto useEntry = [&](const NN<LogEntry>& entry) {
-            use(entry->dictionary());
+            use(format->write ? entry->dictionary() : entry->version());
             ++count;
         };
         isComplete = log->allEntries(useEntry, uuids);

@@ -1,5 +1,4 @@
 #include "Core/IO/BaseFile.h"
-#include "DiveLog/DiveLogSync.h"
 #include "DiveLog/Exchange/DiveLogArchive.h"
 #include "DiveLog/Exchange/DiveLogExchange.h"
 #include "DiveLog/LogEntry.h"
@@ -44,8 +43,8 @@ std::optional<ImportedDives> readFile(const Log& log, const PN<BaseString>& path
     return std::nullopt;
 }
 
-// Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive,
-// replaces an older version, but for what only that one has. The others are told apart by what they say;
+// Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive, is
+// merged with an older version. The others are told apart by what they say;
 // those that are there already are skipped. An odd value costs no dive: it is left out.
 class Import {
 public:
@@ -68,7 +67,7 @@ private:
         int64_t typedNumber; // of a dive without a profile; 0 for none
     };
 
-    Outcome saveDive(const NN<LogEntry>& entry);
+    Outcome saveDive(const NN<LogEntry>& imported);
     bool isNewInFile(const Span& dive) const;
 
     const Log& log_;
@@ -96,14 +95,14 @@ bool Import::isNewInFile(const Span& dive) const {
     return true;
 }
 
-Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
+Import::Outcome Import::saveDive(const NN<LogEntry>& imported) {
+    NN<LogEntry> entry = imported;
     Outcome outcome = Outcome::Created;
     if (isArchive_) {
         if (const PN<LogEntry> stored = log_->entryByUuid(entry->uuid())) {
             if (entry->modified() <= stored->modified())
                 return Outcome::Skipped;
-            entry->dictionary()->addEntriesFromDictionary(
-                DiveLogSync::merge(stored.nonNull(), entry)->dictionary());
+            entry = LogEntry::merge(stored.nonNull(), entry);
             outcome = Outcome::Updated;
         }
     } else {
@@ -117,8 +116,7 @@ Import::Outcome Import::saveDive(const NN<LogEntry>& entry) {
     const Span span(*entry); // with the number that the file gives it
     if (outcome == Outcome::Created && !entry->number())
         entry->setNumber(nextNumber_); // the log would look for it among all its dives
-    if (!log_->saveEntry(entry,
-                         isArchive_ ? DiveLogDatabase::Origin::Archive : DiveLogDatabase::Origin::Here)) {
+    if (!log_->saveEntry(entry)) {
         hasFailed_ |= BaseDictionary::count(entry->validate()) == 0;
         return Outcome::Skipped;
     }

@@ -139,9 +139,9 @@ bool DiveLogDatabase::writeRow(const NN<LogEntry>& entry, Origin origin) const {
         connection_, query, entry->number(), entry->start(), number("utc_offset"), entry->duration(),
         entry->maxDepth(), number("water_temperature"), BaseDictionary::stringForKey(computer, "fingerprint"),
         BaseDictionary::stringForKey(computer, "serial"), text("site"), text("place"), number("latitude"),
-        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(), origin == Origin::Here,
-        columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags, columns.photoCount,
-        columns.hasComputer, uuid);
+        number("longitude"), entry->searchText(), columns.summaryText, entry->storedText(),
+        origin == Origin::Here, columns.bottomTemperature, columns.decoDuration, columns.mode, columns.tags,
+        columns.photoCount, columns.hasComputer, uuid);
 }
 
 bool DiveLogDatabase::deleteEntry(const NN<BaseString>& uuid, Origin origin) const {

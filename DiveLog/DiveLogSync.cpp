@@ -221,26 +221,34 @@ void DiveLogSync::RemoteChanges::mergeDive(const NN<BaseDictionary>& received) {
     const auto replaced = makeObject<BaseStringArray>();
     NN<LogEntry> result = remote;
     Origin origin = Origin::Store;
-    // Another device may have pushed over a version that it hadn't seen. A dive that doesn't tell its times is
-    // taken as it comes.
-    if (local->entry && (local->isPending || remote->tellsOtherTimes(local->entry.nonNull()))) {
+    // Also a dive without changes of its own is merged: another device may have pushed over a version that it
+    // hadn't seen. What a store has added to a version, and a clean dive that doesn't tell its times, come as
+    // they are, or they would be pushed for ever.
+    if (local->entry &&
+        (remote->tellsTimes() ? !remote->hasTimesOf(local->entry.nonNull()) : local->isPending)) {
         result = local->isPending ? LogEntry::merge(local->entry.nonNull(), remote)
                                   : LogEntry::merge(remote, local->entry.nonNull());
-        if (BaseDictionary::count(result->validate()))
-            return; // an old dive that today's rules refuse stays as it is
-        if (result.get() != remote.get())
+        if (result.get() != remote.get()) {
+            if (BaseDictionary::count(result->validate()))
+                return; // an old dive that today's rules refuse stays as it is
             origin = Origin::Here;
+        }
     } else if (local->entry) {
         if (!remote->number()) // as the log does when it stores the dive
             remote->setNumber(local->entry->number());
-        if (remote->dictionary()->isEqual(*local->entry->dictionary()))
+        if (!local->isPending && remote->dictionary()->isEqual(*local->entry->dictionary()))
             return needPhotos(remote);
     } else if (!local->exists) {
         double deletionTime = NAN;
         const Answer deletion = SQLWrapper::lookUp(
             log_->connection_, "SELECT deleted FROM tombstones WHERE uuid=? LIMIT 1"_S, uuid, &deletionTime);
-        if (deletion == Answer::Found && deletionTime >= remote->modified())
+        if (deletion == Answer::Found && deletionTime >= remote->modified()) {
+            // The store may have lost the deletion to a device that hadn't heard of it.
+            if (!SQLWrapper::executeQuery(log_->connection_,
+                                          "UPDATE tombstones SET pushed=NULL WHERE uuid=?"_S, uuid))
+                fail(failure, uuid);
             return;
+        }
         if (deletion == Answer::Failed ||
             !SQLWrapper::executeQuery(log_->connection_, "DELETE FROM tombstones WHERE uuid=?"_S, uuid) ||
             !replaceDownloads(remote, replaced)) {
@@ -323,7 +331,8 @@ void DiveLogSync::RemoteChanges::mergeDeletion(const NN<BaseDictionary>& deletio
     const bool isRemembered = SQLWrapper::executeQuery(
         log_->connection_,
         "INSERT INTO tombstones(uuid, deleted, pushed) VALUES(?,?,?) ON CONFLICT(uuid) DO UPDATE SET "
-        "deleted=max(deleted, excluded.deleted)"_S,
+        "deleted=max(deleted, excluded.deleted), "
+        "pushed=CASE WHEN excluded.deleted>=deleted THEN excluded.pushed ELSE pushed END"_S,
         uuid, deletionTime, LogEntry::currentTime());
     const bool isRetired =
         !local->entry || log_->retirePhotoFiles(DiveLogDatabase::photoFiles(local->entry.nonNull()));

@@ -128,7 +128,8 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
          R"("modified":4,"number":1)" + times(4, R"("notes":4)"), R"("modified":6,"number":1,"site":"s")",
          true, true},
         {"its own former version", R"("modified":4,"number":1)" + times(4, R"("notes":4)"),
-         R"("modified":2,"number":1,"notes":"n")" + times(2, R"("notes":2)"), R"("modified":4,"number":1)", true, true},
+         R"("modified":2,"number":1,"notes":"n")" + times(2, R"("notes":2)"), R"("modified":4,"number":1)",
+         true, true},
         {"pushed over an unseen version", R"("modified":1,"number":1,"notes":"n")" + times(1, R"("notes":1)"),
          R"("modified":3,"number":1,"site":"s")" + times(3, R"("site":3)"),
          R"("modified":4,"number":1,"notes":"n","site":"s")", true, true},
@@ -271,6 +272,10 @@ TEST_F(DiveLogSyncTest, deletionsMeetLaterVersions) {
     log_->deleteEntry("later"_S);
     apply(R"({"dives": [{"uuid": "later", "start": 1, "modified": 7}]})");
     EXPECT_EQ(storedDive("later"_S), "(none)");
+    sync_.didPush(parsed(R"({"deleted": ["later"]})"));
+    // Another device has pushed over the deletion.
+    apply(R"({"dives": [{"uuid": "later", "start": 1, "modified": 7}]})");
+    EXPECT_THAT(pending(), testing::HasSubstr("-later "));
     apply(R"({"dives": [{"uuid": "later", "start": 1, "modified": 9e12}]})");
     EXPECT_EQ(pending(), "");
 }
@@ -291,7 +296,7 @@ TEST_F(DiveLogSyncTest, aDiveThatTheDiverBringsBackIsLaterThanAnyDeletion) {
     apply(
         R"({"deleted": [{"uuid": "a", "deleted": 4e9}, {"uuid": "b", "deleted": 4e9}, {"uuid": "c", "deleted":
         4e9}]})");
-    EXPECT_EQ(pending(), "-b ");
+    EXPECT_EQ(pending(), ""); // the store knows of a later deletion
     EXPECT_EQ(stored("SELECT DISTINCT CAST(deleted AS INTEGER) FROM tombstones"), "4000000000 ");
     for (const char* uuid : {"a", "b", "c"}) { // from an archive
         save(uuid, R"("modified": 5)");
@@ -431,7 +436,6 @@ TEST_F(DiveLogSyncTest, keepsValuesOfTheHost) {
 
 namespace {
 // What a host keeps for all devices: the last version of each dive or the mark of its deletion, and photos.
-// It refuses to replace a version that the device hasn't seen.
 struct Store {
     struct Record {
         std::string dive; // empty once deleted
@@ -441,6 +445,7 @@ struct Store {
     std::map<std::string, Record> records;
     std::set<std::string> photos;
     int changeCount = 0;
+    bool refusesUnseen = true; // to replace a version that the device hasn't seen
 };
 
 // A device with its log, its clock and its host.
@@ -507,7 +512,7 @@ void Device::push(Store& store, const std::function<bool()>& goesOn) {
                photos = makeObject<BaseArray>();
     const auto replace = [&](const std::string& uuid, const std::string& dive, double time) {
         Store::Record& record = store.records[uuid];
-        if (record.change > seenChanges_) {
+        if (store.refusesUnseen && record.change > seenChanges_) {
             isRefused = true;
             return false;
         }
@@ -652,6 +657,7 @@ TEST_F(DiveLogDevicesTest, endWithTheSameLog) {
         deletedDives_.clear();
         removedPhotos_.clear();
         Store store;
+        store.refusesUnseen = seed % 2;
         Device devices[] = {{folder_ / (std::to_string(seed) + "a"), 0},
                             {folder_ / (std::to_string(seed) + "b"), 50},
                             {folder_ / (std::to_string(seed) + "c"), -20}};

@@ -129,7 +129,8 @@ bool LogEntry::isDive(const PN<BaseDictionary>& dictionary) {
 }
 
 NN<BaseString> LogEntry::storedText() const {
-    return BaseObject::toStringWithFormat(version(), TextFormat::storedJSON);
+    return BaseObject::toStringWithFormat(times_ ? version() : NN<BaseDictionary>(dictionary_),
+                                          TextFormat::storedJSON);
 }
 
 NN<BaseString> LogEntry::uuid() const {

@@ -49,8 +49,8 @@ public:
     // doesn't tell, such as pressures without a transmitter.
     static NN<BaseDictionary> mergeComputerData(const NN<BaseDictionary>& stored,
                                                 const NN<BaseDictionary>& converted);
-    // Gives cylinders that were typed without the computer's gases, in the order in which they are `recorded`,
-    // those that the dive's samples name by their number.
+    // Gives cylinders that were typed without the computer's gases, in the order in which they are
+    // `recorded`, those that the dive's samples name by their number.
     static void addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArray>& recorded);
     // The keys of a dive that followed a plan {"computation_parameters", "dive_parameters"}. Without a run
     // time (NaN) it is the sum of the steps. Null when the plan can't be read.
@@ -58,8 +58,8 @@ public:
 
     // The dive itself, not a copy.
     const NN<BaseDictionary>& dictionary() const { return dictionary_; }
-    // A copy for other devices and archives, with the times at which its keys changed last. All others mustn't
-    // see these; they come out of a dictionary or text that a dive is made of.
+    // A copy for other devices and archives, with the times at which its keys changed last. All others
+    // mustn't see these; they come out of a dictionary or text that a dive is made of.
     NN<BaseDictionary> version() const;
     NN<BaseString> storedText() const; // the version as JSON with sorted keys
 
@@ -84,14 +84,16 @@ public:
     static double timeOfMerge(double modified);
     static double timeOfChange(double modified) { return timeOfMerge(timeOfMerge(modified)); }
     static double currentTime(); // whole seconds
-    // One dive from two versions of it: each key, and each photo, is as it was changed last, also when that was
-    // its removal. A list is one value. Photos in "removed_photos" of either are gone. Where the two don't go
-    // together, the later version counts. Answers one of them, or a new one with a later "modified". Of two
-    // that are equally late the first counts.
+    // One dive from two versions of it: each key, and each photo, is as it was changed last, also when that
+    // was its removal. A list is one value. Photos in "removed_photos" of either are gone. Where the two
+    // don't go together, the later version counts. Answers one of them, `other` when they are equal, or a new
+    // one with a later "modified". Of two changes at the same time that of the later version counts, and of
+    // two that are equally late the first.
     static NN<LogEntry> merge(const NN<LogEntry>& version, const NN<LogEntry>& other);
-    // Whether it tells when its keys changed last, and that this was at other times than those of another
-    // version. Who doesn't tell has changed them all at its "modified".
-    bool tellsOtherTimes(const NN<LogEntry>& other) const;
+    // Whether it tells when its keys changed last. Otherwise all of them did at its "modified".
+    bool tellsTimes() const { return static_cast<bool>(times_); }
+    // Whether it is the same version as another one, but for what a store has added.
+    bool hasTimesOf(const NN<LogEntry>& other) const;
 
     // What is wrong, as {"cylinders.0.helium": "out_of_range"}; empty for a dive that can be stored.
     NN<BaseDictionary> validate() const;

@@ -362,14 +362,22 @@ void LogEntry::addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArr
     for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
         typed->addObject(copyOf(*cylinder));
     const NN<BaseArray> cylinders = sortedAs(recorded, typed);
-    for (uint32_t i = 0; i < BaseArray::count(recorded) && i <= lastGas; ++i) {
-        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(cylinders, i));
-        const PN<BaseDictionary> gas = asBaseDictionary(BaseArray::objectAtIndex(recorded, i));
-        if (!known)
-            cylinders->addObject(gas);
-        else if (!BaseDictionary::knownObjectForKey(known, "oxygen"))
+    const std::vector<Owned<BaseDictionary>> gases = BaseArray::dictionaries(recorded);
+    for (uint32_t i = 0; i < gases.size(); ++i) {
+        if (i == BaseArray::count(cylinders)) {
+            if (i > lastGas)
+                break; // the diver may have left out what wasn't breathed
+            cylinders->addObject(makeObject<BaseDictionary>());
+        }
+        const NN<BaseDictionary> cylinder =
+            asBaseDictionary(BaseArray::objectAtIndex(cylinders, i)).nonNull();
+        // Its helium with the oxygen of another gas would be a third one.
+        if (!BaseDictionary::knownObjectForKey(cylinder, "oxygen"))
             for (const KeyRef key : {KeyRef("oxygen"), KeyRef("helium")})
-                copyValue(gas, known.nonNull(), key);
+                copyValue(gases[i], cylinder, key);
+        for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure"), KeyRef("role")})
+            if (!BaseDictionary::knownObjectForKey(cylinder, key))
+                copyValue(gases[i], cylinder, key);
     }
     if (BaseArray::count(cylinders))
         dive->setObjectForKey(cylinders, "cylinders");

@@ -26,7 +26,7 @@ TEST(LogEntryTest, isMadeNewOrOfADictionaryWithAnIdentifierAndAStart) {
     const PN<LogEntry> copy = LogEntry::entryWithDictionary(source);
     source->removeAllObjects();
     EXPECT_EQ(copy->uuid()->text(), "7");
-    EXPECT_EQ(copy->storedText()->text(), R"({"halcyra_times":{"modified":0,"most":0},"mine":[1],"start":5,"uuid":7})");
+    EXPECT_EQ(copy->storedText()->text(), R"({"mine":[1],"start":5,"uuid":7})");
 }
 
 TEST(LogEntryTest, hasNoNumberThatOtherDevicesCouldNotRead) {
@@ -77,9 +77,10 @@ TEST(LogEntryTest, tellsOtherDevicesWhenItsKeysChanged) {
     EXPECT_EQ(timesOfChange(R"("modified": 5, "notes": "n", "tags": [], "photos": [{"uuid": "p"}])",
                             R"("notes": "n", "site": "", "photos": [{"uuid": "p"}], "guide": null)"),
               R"({"modified":100,"most":5})");
-    EXPECT_EQ(timesOfChange(R"("modified": 5, "notes": "n", "site": "s", "photos": [{"uuid": "p"}])",
-                            R"("notes": "", "rating": 3, "site": "s", "photos": [])"),
-              R"({"modified":100,"most":5,"others":{"notes":100.5,"photo p":100.5,"photos":100.5,"rating":100.5}})");
+    EXPECT_EQ(
+        timesOfChange(R"("modified": 5, "notes": "n", "site": "s", "photos": [{"uuid": "p"}])",
+                      R"("notes": "", "rating": 3, "site": "s", "photos": [])"),
+        R"({"modified":100,"most":5,"others":{"notes":100.5,"photo p":100.5,"photos":100.5,"rating":100.5}})");
     // By a device whose clock is ahead.
     EXPECT_EQ(timesOfChange(R"("modified": 200)", R"("notes": "n")"),
               R"({"modified":202,"most":200,"others":{"notes":200.001}})");

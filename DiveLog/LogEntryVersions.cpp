@@ -25,15 +25,15 @@ bool isFromComputer(const NN<BaseDictionary>& dive) {
         .get();
 }
 
-// The keys of a version with the times at which they changed last. That a photo is there, or no longer, counts
-// as a key of its own.
+// The keys of a version with the times at which they changed last. That a photo is there, or no longer,
+// counts as a key of its own.
 class TimedKeys {
 public:
     explicit TimedKeys(double most) : most_(most) {}
     explicit TimedKeys(const NN<BaseDictionary>& version)
-        : most_(numberIn(BaseDictionary::dictionaryForKey(version, timesKey), "most")) {
-        others_->addEntriesFromDictionary(BaseDictionary::dictionaryForKey(
-            BaseDictionary::dictionaryForKey(version, timesKey), "others"));
+        : TimedKeys(numberIn(BaseDictionary::dictionaryForKey(version, timesKey), "most")) {
+        const PN<BaseDictionary> times = BaseDictionary::dictionaryForKey(version, timesKey);
+        others_->addEntriesFromDictionary(BaseDictionary::dictionaryForKey(times, "others"));
         values_->addEntriesFromDictionary(version);
         for (const KeyRef key : {timesKey, KeyRef("modified")})
             values_->removeObjectForKey(key);
@@ -84,7 +84,8 @@ private:
 enum class Earlier : uint8_t { ChangedLast, OnlyPhotos };
 
 // The dive of both versions, with the times.
-NN<BaseDictionary> combine(const NN<BaseDictionary>& later, const NN<BaseDictionary>& earlier, Earlier which) {
+NN<BaseDictionary> combine(const NN<BaseDictionary>& later, const NN<BaseDictionary>& earlier,
+                           Earlier which) {
     const TimedKeys laterKeys(later), earlierKeys(earlier);
     const auto isFromEarlier = [&](const NN<BaseString>& key) {
         return earlierKeys.time(key) > laterKeys.time(key) &&
@@ -111,8 +112,7 @@ NN<BaseDictionary> combine(const NN<BaseDictionary>& later, const NN<BaseDiction
     for (const NN<BaseDictionary>& version :
          {hasEarlierPhotos ? earlier : later, hasEarlierPhotos ? later : earlier})
         for (const Owned<BaseDictionary>& photo : BaseDictionary::dictionariesForKey(version, "photos"))
-            if (dive->removeObjectForKey(
-                    TimedKeys::keyOfPhoto(BaseDictionary::stringForKey(photo, "uuid"))))
+            if (dive->removeObjectForKey(TimedKeys::keyOfPhoto(BaseDictionary::stringForKey(photo, "uuid"))))
                 photos->addObject(photo);
     if (BaseArray::count(photos) || BaseDictionary::objectForKey(dive, "photos"))
         dive->setObjectForKey(photos, "photos");
@@ -150,8 +150,8 @@ NN<BaseDictionary> LogEntry::times() const {
          {"others", BaseDictionary::dictionaryForKey(times_, "others")}});
 }
 
-bool LogEntry::tellsOtherTimes(const NN<LogEntry>& other) const {
-    return times_ && !times()->isEqual(*other->times());
+bool LogEntry::hasTimesOf(const NN<LogEntry>& other) const {
+    return times()->isEqual(*other->times());
 }
 
 void LogEntry::markChanged(const PN<LogEntry>& stored) {
@@ -179,17 +179,16 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
 NN<LogEntry> LogEntry::merge(const NN<LogEntry>& version, const NN<LogEntry>& other) {
     const bool isOtherLater = other->modified() > version->modified();
     const NN<LogEntry>&later = isOtherLater ? other : version, &earlier = isOtherLater ? version : other;
-    const auto merged = [&](Earlier which) {
-        return makeObject<LogEntry>(combine(later->version(), earlier->version(), which));
-    };
-    NN<LogEntry> result = merged(Earlier::ChangedLast);
-    // Such as a depth from one and a greater average from the other.
-    if (BaseDictionary::count(result->validate()))
-        result = merged(Earlier::OnlyPhotos);
-    for (const NN<LogEntry>& known : {later, earlier})
-        if (result->version()->isEqual(*known->version()))
-            return known;
-    // A version that neither side knows must not pass for one of theirs.
-    result->setModified(timeOfMerge(later->modified()));
-    return result;
+    // The keys of both may not go together, such as a depth and a greater average.
+    for (const Earlier which : {Earlier::ChangedLast, Earlier::OnlyPhotos}) {
+        NN<LogEntry> result = makeObject<LogEntry>(combine(later->version(), earlier->version(), which));
+        for (const NN<LogEntry>& known : {other, version})
+            if (result->hasTimesOf(known) && result->dictionary_->isEqual(*known->dictionary_))
+                return known;
+        // A version that neither side knows must not pass for one of theirs.
+        result->setModified(timeOfMerge(later->modified()));
+        if (which == Earlier::OnlyPhotos || BaseDictionary::count(result->validate()) == 0)
+            return result;
+    }
+    return later;
 }

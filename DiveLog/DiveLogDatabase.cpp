@@ -3,7 +3,6 @@
 #include "Core/IO/BaseFile.h"
 #include "Core/IO/StoragePaths.h"
 #include "Core/Utility/DebugManager.h"
-#include "Core/Utility/JSONParser.h"
 #include "Core/Utility/TextFormat.h"
 #include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"

@@ -61,7 +61,7 @@ public:
     // A copy for other devices and archives, with the times at which its keys changed last. All others
     // mustn't see these; they come out of a dictionary or text that a dive is made of.
     NN<BaseDictionary> version() const;
-    NN<BaseString> storedText() const; // the version as JSON with sorted keys
+    NN<BaseString> storedText() const; // JSON with sorted keys, and with the times unless all are "modified"
 
     NN<BaseString> uuid() const;
     int64_t number() const; // 0 for none yet, and for what can't be one

@@ -1,7 +1,6 @@
 // When the keys of a dive have changed, and how two versions of it become one.
 
 #include "Core/Utility/BaseDate.h"
-#include "Core/Utility/TextFormat.h"
 #include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"
 

@@ -44,8 +44,8 @@ std::optional<ImportedDives> readFile(const Log& log, const PN<BaseString>& path
 }
 
 // Puts the dives of one file into the log. A dive with the identity of a stored one, as in an archive, is
-// merged with an older version. The others are told apart by what they say;
-// those that are there already are skipped. An odd value costs no dive: it is left out.
+// merged with it when it is later. The others are told apart by what they say; those that are there already
+// are skipped. An odd value costs no dive: it is left out.
 class Import {
 public:
     Import(const Log& log, FileFormat format) : log_(log), isArchive_(format == FileFormat::Archive) {}

@@ -154,14 +154,14 @@ void unknownDive(benchmark::State& state) {
 }
 BENCHMARK(unknownDive);
 
+// The comparison with the stored dive takes a twentieth of it.
 void saveDive(benchmark::State& state) {
     int count = 0;
     run(state, [&](const NN<DiveLogDatabase>& log) {
         const NN<LogEntry> stored = log->lastEntry().nonNull();
         const Owned<LogEntry> entry = LogEntry::entryWithDictionary(stored->dictionary()).nonNull();
-        entry->dictionary()->setObjectForKey(++count, "rating");
+        entry->dictionary()->setObjectForKey(++count % 5, "rating");
         entry->markChanged(stored);
-        entry->dictionary()->setObjectForKey(count % 5, "rating");
         log->saveEntry(entry);
     });
 }

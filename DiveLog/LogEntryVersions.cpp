@@ -5,6 +5,8 @@
 #include "DiveLog/LogEntry.h"
 
 #include <algorithm>
+#include <set>
+#include <string>
 
 namespace {
 // {"modified", "most", "others": {key: time}}: the version that the times belong to, when most of its keys
@@ -99,11 +101,12 @@ NN<BaseDictionary> combine(const NN<BaseDictionary>& later, const NN<BaseDiction
     }
 
     const auto removed = makeObject<BaseArray>(), photos = makeObject<BaseArray>();
+    std::set<std::string, std::less<>> removedOnes;
     for (const NN<BaseDictionary>& version : {later, earlier})
         for (const Owned<BaseString>& uuid : BaseDictionary::stringsForKey(version, "removed_photos")) {
             const NN<BaseString> key = TimedKeys::keyOfPhoto(uuid);
             keys.set(key, nullptr, keys.time(key));
-            if (!BaseArray::containsObject(removed, uuid))
+            if (removedOnes.emplace(uuid->text()).second)
                 removed->addObject(uuid);
         }
     const NN<BaseDictionary>& dive = keys.values();

@@ -9,15 +9,29 @@ extern "C" {
 
 bool ShotFinder::beginsShot(const AVFrame& frame, const AVFrame& next) {
     constexpr double suddenness = 3;
-    constexpr double noise = 2; // bytes, of all components together
+    constexpr double noise = 2;     // bytes, of all components together
+    constexpr int nearlyPlain = 28; // bytes; black is 16 in most films, and white 235
     if (lastChange_ < 0)
         frame_ = sketchOf(frame);
     const Sketch nextSketch = sketchOf(next);
     const double change = difference(frame_, nextSketch);
-    const bool isSudden = lastChange_ > suddenness * change + noise;
+    const bool isSudden = lastChange_ > suddenness * std::max(change, changeBefore_) + noise;
+    // A fade from one shot to the next turns where the picture is plainest.
+    const int distance = distanceFromPlain(frame_);
+    const bool isPlain = distance < nearlyPlain;
+    const bool endsFade = isPlain && !hasFaded_ && distanceFromPlain(nextSketch) >= distance;
+    hasFaded_ = isPlain && (hasFaded_ || endsFade);
     frame_ = nextSketch;
+    changeBefore_ = lastChange_;
     lastChange_ = change;
-    return isSudden;
+    return isSudden || endsFade;
+}
+
+// Of the picture from black or white, in bytes of brightness. Specks don't count.
+int ShotFinder::distanceFromPlain(const Sketch& sketch) {
+    const auto& brightness = sketch[0];
+    const size_t specks = brightness.size() / 16;
+    return std::min<int>(brightness[brightness.size() - specks], 255 - brightness[specks]);
 }
 
 ShotFinder::Sketch ShotFinder::sketchOf(const AVFrame& frame) {

@@ -4,8 +4,9 @@
 
 #include <array>
 
-// Finds where the shots of an edited film begin: the picture changes suddenly and then holds. In a fade, in a
-// flash and while the camera moves, the next frame changes about as much.
+// Finds where the shots of an edited film begin: the picture changes suddenly, or has faded to black or
+// white. In a fade, in a flash and while the camera moves, the frame before or the next one changes about as
+// much.
 class ShotFinder {
 public:
     // Whether the frame begins a shot, given the one after it. Frames come in their order, and `next` again
@@ -17,7 +18,10 @@ private:
     using Sketch = std::array<std::array<uint8_t, 1024>, 3>;
     static Sketch sketchOf(const AVFrame& frame);
     static double difference(const Sketch& a, const Sketch& b); // in bytes
+    static int distanceFromPlain(const Sketch& sketch);
 
     Sketch frame_{};
     double lastChange_ = -1; // below 0 before the first frame
+    double changeBefore_ = 0;
+    bool hasFaded_ = false; // since the picture was last neither black nor white
 };

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <span>
 
 UWHistogram frameHistogram(const UWImageView& view) {
     UWHistogram histogram{};
@@ -67,61 +68,34 @@ UWLevels frameLevels(const UWImageView& view) {
 
 namespace {
 
-// The bytes that a film fades to.
-constexpr double black = 0, white = 255;
+constexpr double black = 0, white = 255; // the bytes that films fade to
 
-// The factor on a sample's distance from black, or from white, that makes it most like a frame.
-double lightOf(const UWLevels& frame, const UWLevels& sample, double ground = black) {
+UWLevels plainLevels(double value) {
+    UWLevels levels;
+    for (auto& channel : levels)
+        channel.fill(static_cast<float>(value));
+    return levels;
+}
+
+// How far a picture has come from one to another: in a cross-fade, or in a fade that leads from black.
+double partOfWay(const UWLevels& picture, const UWLevels& from, const UWLevels& to) {
     double product = 0, square = 0;
     for (size_t channel = 0; channel < 3; ++channel)
         for (size_t i = 0; i < 16; ++i) {
-            product += (frame[channel][i] - ground) * (sample[channel][i] - ground);
-            square += (sample[channel][i] - ground) * (sample[channel][i] - ground);
+            const double way = double{to[channel][i]} - from[channel][i];
+            product += (double{picture[channel][i]} - from[channel][i]) * way;
+            square += way * way;
         }
-    return square > 0 ? product / square : 1;
+    return square > 0 ? std::clamp(product / square, 0.0, 1.0) : 1;
 }
 
-// 0 when the frame equals the sample in that light, 1 when nothing is common to both.
-double levelDistance(const UWLevels& frame, const UWLevels& sample, double light, double ground = black) {
-    constexpr double noise = 4; // so much more or less means nothing in the dark
-    const double added = ground * (1 - light);
-    double difference = 0, sum = 0;
-    for (size_t channel = 0; channel < 3; ++channel)
-        for (size_t i = 0; i < 16; ++i) {
-            const double a = frame[channel][i] - added, b = light * sample[channel][i];
-            difference += std::abs(a - b);
-            sum += std::abs(a) + b + 2 * noise;
-        }
-    return difference / sum;
-}
-
-// The moment of a cross-fade from one sample to the other that is most like a frame.
-struct CrossFade {
-    CrossFade(const UWLevels& frame, const UWLevels& a, const UWLevels& b) {
-        double product = 0, square = 0;
-        for (size_t channel = 0; channel < 3; ++channel)
-            for (size_t i = 0; i < 16; ++i) {
-                const double step = double{b[channel][i]} - a[channel][i];
-                product += (double{frame[channel][i]} - a[channel][i]) * step;
-                square += step * step;
-            }
-        partOfB = square > 0 ? std::clamp(product / square, 0.0, 1.0) : 0;
-        UWLevels mix;
-        for (size_t channel = 0; channel < 3; ++channel)
-            for (size_t i = 0; i < 16; ++i)
-                mix[channel][i] = std::lerp(a[channel][i], b[channel][i], static_cast<float>(partOfB));
-        distance = levelDistance(frame, mix, 1);
-    }
-    double partOfB;
-    double distance;
-};
-
-constexpr double usualDistance = 0.08; // at most, from the nearest sample of the same scene
-
-// Whether all is so black or so white that it tells no colours.
-bool isPlain(const UWVideoSample& sample) {
-    return std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < 8; }) ||
-           std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.front() > 240; });
+// Black or white when all is so dark or so bright that it tells no colours.
+std::optional<double> plainValueOf(const UWVideoSample& sample) {
+    if (std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < 8; }))
+        return black;
+    if (std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.front() > 240; }))
+        return white;
+    return std::nullopt;
 }
 
 } // namespace
@@ -131,57 +105,48 @@ void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const U
     samples_.push_back({time, analysis, analysis, histogram, levels, beginsShot});
 }
 
-// A fade leads within a few samples from full light to black or white, to another scene or to the film's end.
-// Where the scene goes on in the dark instead, as in a cave, its samples count.
-void UWVideoTimeline::leaveOutFades() {
-    constexpr double longestFade = 3.5; // s
-    constexpr double leastChange = 0.9; // from one sample to the next
+// Where a film fades to or from black or white, or at its ends, samples tell nothing about the water: they
+// get what the nearest one in full light tells. A shadow has no black, and all its samples count.
+void UWVideoTimeline::completeFades() {
+    constexpr double steadyChange = 0.9; // a sample's light, at most, as a part of the next brighter one's
+    constexpr double longestEnd = 3.5;   // s; a film that grows dark for longer ends in a cave, not in a fade
     const size_t count = samples_.size();
-    std::vector<bool> isLeftOut(count);
-    for (size_t i = 0; i < count; ++i)
-        isLeftOut[i] = isPlain(samples_[i]);
-    const auto findFades = [&](double ground, auto indexOf) {
-        const auto levelsAt = [&](size_t i) -> const UWLevels& { return samples_[indexOf(i)].levels; };
-        for (size_t start = 0, end; start < count; start = end) {
-            double light = 1;
-            for (end = start + 1; end < count && !isPlain(samples_[indexOf(end)]); ++end) {
-                const double nextLight = lightOf(levelsAt(end), levelsAt(start), ground);
-                const double unlike = levelDistance(levelsAt(end), levelsAt(start), nextLight, ground);
-                if (nextLight > leastChange * light || unlike > usualDistance ||
-                    unlike > levelDistance(levelsAt(end), levelsAt(start), 1) / 2) // no fade explains it
-                    break;
-                light = nextLight;
+    for (size_t begin = 0, end; begin <= count; begin = end + 1) {
+        for (end = begin; end < count && plainValueOf(samples_[end]);)
+            ++end;
+        const bool isPlain = end > begin;
+        if (!isPlain && begin > 0 && begin < count)
+            continue;
+        const double value = isPlain ? *plainValueOf(samples_[begin]) : black;
+        const auto isFaded = [&](size_t i, size_t brighter) {
+            const double light = partOfWay(samples_[i].levels, plainLevels(value), samples_[brighter].levels);
+            return light < steadyChange;
+        };
+        // A fade leads here from the sample in front of `fade`, and one from here to that at `end`. Where a
+        // cut comes first, a shot is just dark.
+        size_t fade = begin;
+        while (fade > 1 && !samples_[fade - 1].beginsShot && isFaded(fade - 1, fade - 2))
+            --fade;
+        while (end + 1 < count && !samples_[end + 1].beginsShot && isFaded(end, end + 1))
+            ++end;
+        const double duration =
+            samples_[std::min(end, count - 1)].time - samples_[std::max<size_t>(fade, 1) - 1].time;
+        if (!isPlain && duration > longestEnd)
+            continue;
+        const auto complete = [&](size_t first, size_t last, const UWVideoSample& full) {
+            for (UWVideoSample& sample : std::span(samples_).subspan(first, last - first)) {
+                UWVideoSample completed = full;
+                completed.time = sample.time;
+                completed.beginsShot = sample.beginsShot;
+                completed.fadesTo = value;
+                sample = completed;
             }
-            const bool goesOn = end < count && !isPlain(samples_[indexOf(end)]) &&
-                                levelDistance(levelsAt(end), levelsAt(end - 1), 1) < usualDistance;
-            const double duration = std::abs(samples_[indexOf(end - 1)].time - samples_[indexOf(start)].time);
-            for (size_t i = start + 1; i < end && !goesOn && duration <= longestFade; ++i)
-                isLeftOut[indexOf(i)] = true;
-        }
-    };
-    for (const double ground : {black, white}) {
-        findFades(ground, [](size_t i) { return i; });
-        findFades(ground, [&](size_t i) { return count - 1 - i; }); // towards the light
+        };
+        if (fade > 0)
+            complete(fade, end < count ? begin : count, samples_[fade - 1]);
+        if (end < count)
+            complete(begin, end, samples_[end]);
     }
-    // A cross-fade to a darker scene looks alike, but its samples tell how to get there.
-    std::vector<bool> isCrossFade(count);
-    for (size_t i = 1; i + 1 < count; ++i) {
-        size_t before = i, after = i;
-        while (before > 0 && isLeftOut[before] && !isPlain(samples_[before]))
-            --before;
-        while (after + 1 < count && isLeftOut[after] && !isPlain(samples_[after]))
-            ++after;
-        isCrossFade[i] =
-            isLeftOut[i] && !isLeftOut[before] && !isLeftOut[after] &&
-            CrossFade(samples_[i].levels, samples_[before].levels, samples_[after].levels).distance <
-                usualDistance / 2;
-    }
-    for (size_t i = 0; i < count; ++i)
-        isLeftOut[i] = isLeftOut[i] && !isCrossFade[i] && (!samples_[i].beginsShot || isPlain(samples_[i]));
-    if (std::ranges::find(isLeftOut, false) == isLeftOut.end())
-        return; // a film of the night
-    size_t index = 0;
-    std::erase_if(samples_, [&](const UWVideoSample&) { return isLeftOut[index++]; });
 }
 
 void UWVideoTimeline::findScenes(double cutThreshold) {
@@ -195,7 +160,7 @@ void UWVideoTimeline::findScenes(double cutThreshold) {
 
     uint32_t scene = 0;
     for (size_t i = 1; i < samples_.size(); ++i) {
-        if (distances[i] > (samples_[i].beginsShot ? quietDistance : cutThreshold)) {
+        if (distances[i] > cutThreshold) {
             ++scene;
         } else if (distances[i] > quietDistance) {
             std::vector<float> around;
@@ -216,7 +181,7 @@ void UWVideoTimeline::findScenes(double cutThreshold) {
 void UWVideoTimeline::smoothTimeline(double tau, double cutThreshold) {
     if (samples_.empty())
         return;
-    leaveOutFades();
+    completeFades();
     findScenes(cutThreshold);
     if (!(tau > 0))
         return;
@@ -241,93 +206,46 @@ void UWVideoTimeline::smoothTimeline(double tau, double cutThreshold) {
     }
 }
 
-size_t UWVideoTimeline::firstNotBefore(double time) const {
-    const auto found = std::ranges::lower_bound(samples_, time, {}, &UWVideoSample::time);
-    return static_cast<size_t>(found - samples_.begin());
+UWVideoTimeline::Place UWVideoTimeline::placeOf(double time) const {
+    const auto next = std::ranges::lower_bound(samples_, time, {}, &UWVideoSample::time);
+    if (next == samples_.begin())
+        return {samples_.front(), samples_.front(), 0};
+    if (next == samples_.end())
+        return {samples_.back(), samples_.back(), 0};
+    const UWVideoSample &a = *(next - 1), &b = *next;
+    const double part = (time - a.time) / (b.time - a.time); // a.time < time <= b.time
+    if (a.scene == b.scene)
+        return {a, b, part};
+    return {a, b, part < (b.beginsShot ? 1 : 0.5) ? 0.0 : 1.0};
 }
 
 UWAnalysis UWVideoTimeline::analysisAtTime(double time) const {
     if (samples_.empty())
         return UWAnalysis::makeDefault();
-    const size_t next = firstNotBefore(time);
-    if (next == 0)
-        return samples_.front().smoothed;
-    if (next == samples_.size())
-        return samples_.back().smoothed;
-    const UWVideoSample& a = samples_[next - 1];
-    const UWVideoSample& b = samples_[next];
-    const double f = (time - a.time) / (b.time - a.time); // a.time < time <= b.time
-    if (a.scene == b.scene)
-        return UWAnalysis::blend(a.smoothed, b.smoothed, f);
-    return f < 0.5 ? a.smoothed : b.smoothed;
+    const Place place = placeOf(time);
+    return UWAnalysis::blend(place.a.smoothed, place.b.smoothed, place.partOfB);
 }
 
 uint32_t UWVideoTimeline::sceneAtTime(double time) const {
     if (samples_.empty())
         return 0;
-    const size_t next = firstNotBefore(time);
-    if (next == 0)
-        return samples_.front().scene;
-    if (next == samples_.size())
-        return samples_.back().scene;
-    const UWVideoSample& a = samples_[next - 1];
-    const UWVideoSample& b = samples_[next];
-    return b.time - time > time - a.time ? a.scene : b.scene;
+    const Place place = placeOf(time);
+    return (place.partOfB < 0.5 ? place.a : place.b).scene;
 }
 
 UWVideoTimeline::Fit UWVideoTimeline::fitAtTime(double time, const UWLevels& levels) const {
-    Fit fit{.analysis = analysisAtTime(time)};
     if (samples_.empty())
-        return fit;
-    const size_t next = firstNotBefore(time);
-    const UWVideoSample& a = samples_[next > 0 ? next - 1 : 0];
-    const UWVideoSample& b = samples_[std::min(next, samples_.size() - 1)];
-
-    // A frame may be a sample in another light: a darker one in a fade, or one between two samples of a scene
-    // that grows dark. In a fade to white it is a paler one.
-    struct Match {
-        double light;
-        double white;       // as in Fit
-        double distance;    // what needs no other light comes first
-        double strangeness; // a brighter frame needs another exposure
-    };
-    const auto match = [&](const UWVideoSample& sample) {
-        const auto matchTo = [&](double ground) {
-            const double light = lightOf(levels, sample.levels, ground);
-            const double distance = levelDistance(levels, sample.levels, light, ground);
-            const double unlike = light > 1 ? levelDistance(levels, sample.levels, 1) : distance;
-            return Match{light, ground * (1 - light), distance + 0.05 * std::abs(1 - light),
-                         unlike / usualDistance - 1};
-        };
-        const Match darker = matchTo(black), paler = matchTo(white);
-        return paler.light < 1 && paler.distance < darker.distance / 2 ? paler : darker;
-    };
-    Match toA = match(a), toB = match(b);
-    // A frame amid a fade to white may look like a brighter one of the other scene, too.
-    if (toA.white > 0)
-        toB.distance += 0.25 * std::max(toB.light - 1, 0.0);
-    if (toB.white > 0)
-        toA.distance += 0.25 * std::max(toA.light - 1, 0.0);
-
-    // Frames of one scene differ a little, too, and are to get nothing of the other one. Where both samples
-    // together are far more like the frame than either in another light, it belongs to a cross-fade.
-    const auto shareOf = [](double distance, double other) {
-        const double sum = distance + other;
-        return sum > 0 ? std::clamp((distance / sum - 0.15) / 0.7, 0.0, 1.0) : 0.5;
-    };
-    const CrossFade crossFade(levels, a.levels, b.levels);
-    const double inCrossFade =
-        std::max(2 * shareOf(std::min(toA.distance, toB.distance), crossFade.distance) - 1, 0.0);
-    const double partOfB = std::lerp(shareOf(toA.distance, toB.distance), crossFade.partOfB, inCrossFade);
-    if (a.scene != b.scene)
-        fit.analysis = UWAnalysis::blend(a.smoothed, b.smoothed, partOfB);
-    fit.strangeness = std::clamp(
-        std::min({toA.strangeness, toB.strangeness, crossFade.distance / usualDistance - 1}), 0.0, 1.0);
-    constexpr double usualChange = 1.04; // of the light within a scene, which is no fade
-    const double light = std::min(usualChange * std::lerp(toA.light, toB.light, partOfB), 1.0);
-    const double noFade = std::max(fit.strangeness, inCrossFade);
-    fit.light = std::lerp(light, 1, noFade);
-    fit.white = std::lerp(std::min(std::lerp(toA.white, toB.white, partOfB), white * (1 - light)), 0, noFade);
-    fit.isSteady = a.scene == b.scene && fit.strangeness == 0;
+        return {};
+    const auto [a, b, partOfB] = placeOf(time);
+    Fit fit;
+    // Without a cut, one scene turns into the other: in a cross-fade, or where the light changes quickly.
+    fit.isSteady = a.scene == b.scene || b.beginsShot;
+    fit.analysis = fit.isSteady
+                       ? analysisAtTime(time)
+                       : UWAnalysis::blend(a.smoothed, b.smoothed, partOfWay(levels, a.levels, b.levels));
+    if (const std::optional<double> value = a.fadesTo ? a.fadesTo : b.fadesTo) {
+        fit.light = partOfWay(levels, plainLevels(*value), a.levels);
+        fit.white = *value * (1 - fit.light);
+    }
     return fit;
 }

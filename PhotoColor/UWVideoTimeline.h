@@ -2,6 +2,7 @@
 
 #include "PhotoColor/UWAnalysis.h"
 
+#include <optional>
 #include <vector>
 
 // How often each of 16 levels of red, green and blue occurs, as fractions of the pixels.
@@ -29,6 +30,8 @@ struct UWVideoSample {
     UWLevels levels;
     bool beginsShot = false; // as far as it is known
     uint32_t scene = 0;      // counts from 0; a cut begins the next one
+    // Black or white, as a byte, for a sample amid a fade to it; all but the time is then as in full light.
+    std::optional<double> fadesTo = std::nullopt;
 };
 
 // How the light changes in the course of a film. Corrections that follow it neither flicker nor mix the
@@ -39,23 +42,20 @@ public:
     void addSample(double time, const UWAnalysis& analysis, const UWHistogram& histogram,
                    const UWLevels& levels, bool beginsShot = false);
 
-    // Once all samples are there: leaves out black and white ones and those amid a fade, which tell nothing
-    // about the water, finds the scenes, and evens out the analyses within each of them over some `tau`
-    // seconds. A distance of histograms above `cutThreshold` is always a cut.
+    // Once all samples are there: finds the fades and the scenes, and evens out the analyses within each
+    // scene over some `tau` seconds. A distance of histograms above `cutThreshold` is always a cut.
     void smoothTimeline(double tau, double cutThreshold);
 
     // For any time; between two samples of a scene the analyses blend.
     UWAnalysis analysisAtTime(double time) const;
     uint32_t sceneAtTime(double time) const;
 
-    // What only the frame itself tells: on which side of a cut it is, how far it has faded, and whether it
-    // belongs to a shot that no sample shows.
+    // For the frame at a time, whose levels tell how far it is in a fade or a cross-fade.
     struct Fit {
-        UWAnalysis analysis;    // of samples around the frame
-        bool isSteady = true;   // the analysis holds for the next frames, too
-        double light = 1;       // of the frame, as a part of what it has without a fade
-        double white = 0;       // the bytes that a fade to white adds to that
-        double strangeness = 0; // 0 when the analysis fits, 1 when the frame needs one of its own
+        UWAnalysis analysis;
+        bool isSteady = true; // the analysis holds for the next frames of the scene, too
+        double light = 1;     // of the frame, as a part of what it has without a fade
+        double white = 0;     // the bytes that a fade to white adds to that
     };
     Fit fitAtTime(double time, const UWLevels& levels) const;
 
@@ -63,9 +63,15 @@ public:
     uint32_t sceneCount() const { return sceneCount_; }
 
 private:
-    void leaveOutFades();
+    // The samples around a time, and how much the later one counts.
+    struct Place {
+        const UWVideoSample& a;
+        const UWVideoSample& b;
+        double partOfB;
+    };
+    Place placeOf(double time) const; // only when there are samples
+    void completeFades();
     void findScenes(double cutThreshold);
-    size_t firstNotBefore(double time) const;
 
     std::vector<UWVideoSample> samples_;
     uint32_t sceneCount_ = 0;

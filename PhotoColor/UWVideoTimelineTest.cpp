@@ -33,11 +33,12 @@ UWLevels amidCrossFade(const UWLevels& a, const UWLevels& b) {
     return levels;
 }
 
-UWLevels amidFadeToWhite(const UWLevels& full, double light) {
+// To black or white.
+UWLevels amidFade(const UWLevels& full, double light, double ground) {
     UWLevels levels = full;
     for (auto& channel : levels)
         for (float& level : channel)
-            level = static_cast<float>(std::lerp(255, double{level}, light));
+            level = static_cast<float>(std::lerp(ground, double{level}, light));
     return levels;
 }
 
@@ -145,108 +146,88 @@ TEST(UWVideoTimeline, sortsLevels) {
     EXPECT_EQ(frameLevels({}), UWLevels{});
 }
 
-TEST(UWVideoTimeline, leavesOutFades) {
+// Samples amid a fade get the exposure of the nearest one in full light.
+TEST(UWVideoTimeline, completesFades) {
     const struct {
-        std::vector<double> lights; // of samples every half second; below 0 those of a green scene
-        std::vector<float> kept;    // their numbers
+        std::vector<double> lights;     // of samples every half second
+        std::vector<float> exposures;   // each one's own is its number
+        std::vector<size_t> shots = {}; // that are known to begin
     } cases[] = {
-        {{0, 0.5, 1, 1}, {2, 3}},
-        {{1, 1, 0.6, 0.2, 0, 0, 0.5, 1}, {0, 1, 7}},
-        {{1, 1, 0.5}, {0, 1}},
-        {{1, 0.6, -0.4, -1}, {0, 3}},
-        {{1, 0.5, 1}, {0, 2}},
+        {{0, 0.4, 0.8, 1, 1}, {3, 3, 3, 3, 4}},
+        {{1, 0.95, 0.9}, {0, 1, 2}}, // no fade
+        {{1, 1, 0.6, 0.2, 0, 0, 0.5, 1}, {0, 1, 1, 1, 7, 7, 7, 7}, {4}},
+        {{1, 1, 0.5}, {0, 1, 1}},
+        {{0.5, 1, 1}, {1, 1, 2}},
+        {{1, 0.6, 0}, {0, 0, 0}},
+        {{1, 0.6, 0.2, 0.2, 0.6, 1}, {0, 1, 2, 3, 4, 5}},                                 // a shadow
         {{1, 0.8, 0.6, 0.4, 0.4, 0.4}, {0, 1, 2, 3, 4, 5}},                               // a cave
         {{1, 0.88, 0.77, 0.68, 0.6, 0.53, 0.46, 0.4, 0.36}, {0, 1, 2, 3, 4, 5, 6, 7, 8}}, // its night is near
+        {{0.4, 1, 0.4, 0, 0.4, 1, 0.4}, {0, 1, 2, 4, 4, 5, 6}, {1, 2, 3, 4, 5, 6}},       // short dark shots
         {{0, 0}, {0, 1}},
     };
-    for (const auto& [lights, kept] : cases) {
+    for (const auto& [lights, exposures, shots] : cases) {
         UWVideoTimeline timeline;
         for (size_t i = 0; i < lights.size(); ++i)
             timeline.addSample(0.5 * static_cast<double>(i), analysisWithExposure(static_cast<float>(i)), {},
-                               levelsInLight(std::abs(lights[i]), lights[i] < 0));
+                               levelsInLight(lights[i]), std::ranges::find(shots, i) != shots.end());
         timeline.smoothTimeline(0, 0.3);
         std::vector<float> found;
         for (const UWVideoSample& sample : timeline.samples())
-            found.push_back(sample.raw.exposure);
-        EXPECT_EQ(found, kept);
+            found.push_back(sample.smoothed.exposure);
+        EXPECT_EQ(found, exposures);
     }
 }
 
-// Known to begin there, a short dark shot of a lively film is neither a fade nor part of the scene before.
-TEST(UWVideoTimeline, keepsKnownShotsApart) {
-    UWVideoTimeline timeline;
-    const float shares[] = {0, 0.2F, 0.4F, 0.6F, 0.8F};
-    for (const float share : shares)
-        timeline.addSample(share, {}, histogramWithShare(share), levelsInLight(share == 0.4F ? 0.4 : 1),
-                           share == 0.4F);
-    timeline.smoothTimeline(0, 0.3);
-    std::vector<uint32_t> scenes;
-    for (const UWVideoSample& sample : timeline.samples())
-        scenes.push_back(sample.scene);
-    EXPECT_EQ(scenes, (std::vector<uint32_t>{0, 0, 1, 1, 1}));
-}
-
-TEST(UWVideoTimeline, keepsCrossFadesToADarkerScene) {
-    const UWLevels reef = levelsInLight(1), night = levelsInLight(0.4, true);
-    UWVideoTimeline timeline;
-    double time = 0;
-    for (const UWLevels& levels : {reef, reef, amidCrossFade(reef, night), night, night})
-        timeline.addSample(time += 0.5, {}, {}, levels);
-    timeline.smoothTimeline(0, 0.3);
-    EXPECT_EQ(timeline.samples().size(), 5u);
-}
-
-TEST(UWVideoTimeline, seesFadesThroughWhite) {
+TEST(UWVideoTimeline, knowsHowFarAFrameHasFaded) {
     const UWLevels reef = levelsInLight(1), lake = levelsInLight(0.7, true);
-    UWVideoTimeline timeline;
-    for (const UWLevels& levels : {reef, reef, amidFadeToWhite(reef, 0.5), amidFadeToWhite(reef, 0),
-                                   amidFadeToWhite(lake, 0.3), lake, lake}) {
-        const auto number = static_cast<float>(timeline.samples().size());
-        timeline.addSample(0.5 * double{number}, analysisWithExposure(number),
-                           histogramWithShare(number < 4 ? 0 : 1), levels);
-    }
-    timeline.smoothTimeline(0, 0.3);
-    ASSERT_EQ(timeline.samples().size(), 4u);
-    for (const double light : {0.9, 0.5, 0.1})
-        for (const bool isLake : {false, true}) {
-            SCOPED_TRACE(testing::Message() << light << ' ' << isLake);
-            const UWVideoTimeline::Fit fit =
-                timeline.fitAtTime(1.5, amidFadeToWhite(isLake ? lake : reef, light));
-            EXPECT_NEAR(fit.analysis.exposure, isLake ? 5 : 1, 0.5);
-            EXPECT_NEAR(fit.light, light, 0.06);
-            EXPECT_NEAR(fit.white, 255 * (1 - light), 15);
-            EXPECT_EQ(fit.strangeness, 0);
+    for (const double ground : {0.0, 255.0}) {
+        UWVideoTimeline timeline;
+        for (const UWLevels& levels : {reef, reef, amidFade(reef, 0.5, ground), amidFade(reef, 0, ground),
+                                       amidFade(lake, 0.3, ground), lake, lake}) {
+            const auto number = static_cast<float>(timeline.samples().size());
+            timeline.addSample(0.5 * double{number}, analysisWithExposure(number),
+                               histogramWithShare(number < 4 ? 0 : 1), levels, number == 3);
         }
+        timeline.smoothTimeline(0, 0.3);
+        for (const double light : {0.9, 0.5, 0.1})
+            for (const double time : {0.8, 1.4, 1.6, 2.3}) {
+                SCOPED_TRACE(testing::Message() << ground << ' ' << light << ' ' << time);
+                const bool isLake = time > 1.5;
+                const UWVideoTimeline::Fit fit =
+                    timeline.fitAtTime(time, amidFade(isLake ? lake : reef, light, ground));
+                EXPECT_EQ(fit.analysis.exposure, isLake ? 5 : 1);
+                EXPECT_NEAR(fit.light, light, 0.001);
+                EXPECT_NEAR(fit.white, ground * (1 - light), 0.1);
+                EXPECT_TRUE(fit.isSteady);
+            }
+        EXPECT_EQ(timeline.fitAtTime(0.4, amidFade(reef, 0.5, ground)).light, 1); // a shadow
+    }
 }
 
-TEST(UWVideoTimeline, fitsEachFrame) {
-    UWVideoTimeline timeline;
-    for (const int i : {0, 1, 2, 3})
-        timeline.addSample(i, analysisWithExposure(static_cast<float>(i)), histogramWithShare(i < 2 ? 0 : 1),
-                           levelsInLight(1, i >= 2));
-    timeline.smoothTimeline(0, 0.3);
-    const struct {
-        double time;
-        UWLevels levels;
-        double exposure, light, strangeness;
-    } cases[] = {
-        {0.5, levelsInLight(1), 0.5, 1, 0},
-        {0.5, levelsInLight(0.5), 0.5, 0.5, 0},
-        {0.5, levelsInLight(1, true), 0.5, 1, 1},
-        {1.9, levelsInLight(1), 1, 1, 0},
-        {1.1, levelsInLight(1, true), 2, 1, 0},
-        {1.1, levelsInLight(0.4, true), 2, 0.4, 0},
-        {1.9, levelsInLight(0), 1.5, 0, 0},
-        {9, levelsInLight(0.3, true), 3, 0.3, 0},
-        {1.5, amidCrossFade(levelsInLight(1), levelsInLight(1, true)), 1.5, 1, 0},
-    };
-    for (const auto& [time, levels, exposure, light, strangeness] : cases) {
-        SCOPED_TRACE(testing::Message() << time << ' ' << light);
-        const UWVideoTimeline::Fit fit = timeline.fitAtTime(time, levels);
-        EXPECT_NEAR(fit.analysis.exposure, exposure, 0.1);
-        EXPECT_NEAR(fit.light, light, 0.05);
-        EXPECT_EQ(fit.strangeness, strangeness);
-        EXPECT_EQ(fit.isSteady, strangeness == 0 && !(time > 1 && time < 2));
+// At a known cut the time tells the scene, else the frame does.
+TEST(UWVideoTimeline, goesFromSceneToScene) {
+    const UWLevels reef = levelsInLight(1), lake = levelsInLight(1, true), mix = amidCrossFade(reef, lake);
+    for (const bool isCut : {true, false}) {
+        UWVideoTimeline timeline;
+        for (const int i : {0, 1, 2, 3})
+            timeline.addSample(i, analysisWithExposure(static_cast<float>(i)),
+                               histogramWithShare(i < 2 ? 0 : 1), i < 2 ? reef : lake, isCut && i == 2);
+        timeline.smoothTimeline(0, 0.3);
+        const struct {
+            double time;
+            const UWLevels& levels;
+            float exposure;
+        } cases[] = {{0.5, lake, 0.5F}, {1.1, lake, isCut ? 1 : 2.0F},
+                     {1.9, reef, 1},    {1.9, mix, isCut ? 1 : 1.5F},
+                     {2, lake, 2},      {9, reef, 3}};
+        for (const auto& [time, levels, exposure] : cases) {
+            SCOPED_TRACE(testing::Message() << isCut << ' ' << time);
+            const UWVideoTimeline::Fit fit = timeline.fitAtTime(time, levels);
+            EXPECT_FLOAT_EQ(fit.analysis.exposure, exposure);
+            EXPECT_EQ(fit.light, 1);
+            EXPECT_EQ(fit.isSteady, isCut || time < 1 || time > 2);
+        }
+        EXPECT_EQ(timeline.sceneAtTime(1.9), isCut ? 0u : 1u);
     }
 }
 

@@ -285,11 +285,8 @@ std::string FilmCorrection::correctFrame(double time) {
     constexpr double correctorLife = 0.2; // s, since making one takes as long as correcting a frame
     const UWImageView view = frameView();
     const uint32_t scene = timeline_.sceneAtTime(time);
-    UWVideoTimeline::Fit fit = timeline_.fitAtTime(time, frameLevels(view));
+    const UWVideoTimeline::Fit fit = timeline_.fitAtTime(time, frameLevels(view));
     if (!corrector_ || !fit.isSteady || time - correctorTime_ >= correctorLife || scene != correctorScene_) {
-        if (fit.strangeness > 0)
-            fit.analysis = UWAnalysis::blend(fit.analysis, UWAnalysis::analyseImage(view, job_.settings),
-                                             fit.strangeness);
         corrector_ = makeObject<UWColorCorrector>(fit.analysis);
         correctorTime_ = fit.isSteady ? time : -correctorLife;
         correctorScene_ = scene;

@@ -365,30 +365,40 @@ TEST_F(VideoCorrectionThreads, logsThatAContainerCannotHoldTheSound) {
     EXPECT_THAT(log.text(), testing::HasSubstr("The new film has no sound, since mov can't hold its opus"));
 }
 
-// One key frame and two cuts: a sample is the frame that is shown at its time, not the key frame before it.
-// The first frame of each shot, here in capitals, and the film's last one come besides.
+// A sample is the frame that is shown at its time, not the key frame before it. The first frame of each shot,
+// here in capitals, and the film's last one come besides; amid a fade, black begins the next shot.
 TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
-    for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
-        make(
-            std::string("-f lavfi -i color=red:s=64x64:r=10:d=1.2 -f lavfi -i color=blue:s=64x64:r=10:d=0.2 "
-                        "-f lavfi -i color=red:s=64x64:r=10:d=1.6 -filter_complex concat=n=3 -c:v libx264 ") +
-                options,
-            "cut.mp4");
-        FilmCancellation cancellation;
-        FilmProgram program(cancellation, {"frames", file("cut.mp4"), "0", "2", "2", "500000000"});
-        std::string colors;
+    const std::string red = " -f lavfi -i color=red:s=64x64:r=10:d=";
+    const struct {
+        std::string inputs;
+        const char* colors;         // red, blue and black
         std::vector<int64_t> times; // in tenths of a second
-        Film::FilmFrame frame;
-        std::array<uint8_t, 16> pixels{};
-        while (program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame) {
-            ASSERT_TRUE(program.read(pixels));
-            times.push_back(frame.time / 100'000'000);
-            const char color = pixels[2] > 128 ? 'r' : 'b';
-            colors += static_cast<char>(frame.beginsShot ? std::toupper(color) : color);
+    } cases[] = {
+        {red + "1.2 -f lavfi -i color=blue:s=64x64:r=10:d=0.2" + red + "1.6",
+         "rrrBRrrrr",
+         {0, 5, 10, 12, 14, 15, 20, 25, 29}},
+        {red + "2.2,fade=out:0:20" + red + "0.2" + red + "1,fade=in:3:5",
+         "rrrkKRKkrr",
+         {0, 5, 10, 15, 20, 22, 24, 25, 30, 33}},
+    };
+    for (const auto& [inputs, expectedColors, expectedTimes] : cases)
+        for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {
+            make(inputs + " -filter_complex concat=n=3 -c:v libx264 " + options, "cut.mp4");
+            FilmCancellation cancellation;
+            FilmProgram program(cancellation, {"frames", file("cut.mp4"), "0", "2", "2", "500000000"});
+            std::string colors;
+            std::vector<int64_t> times;
+            Film::FilmFrame frame;
+            std::array<uint8_t, 16> pixels{};
+            while (program.read(frame) && frame.mark == Film::FilmFrame::Mark::frame) {
+                ASSERT_TRUE(program.read(pixels));
+                times.push_back(frame.time / 100'000'000);
+                const char color = pixels[2] > 64 ? 'r' : pixels[0] > 64 ? 'b' : 'k';
+                colors += static_cast<char>(frame.beginsShot ? std::toupper(color) : color);
+            }
+            EXPECT_EQ(colors, expectedColors) << options;
+            EXPECT_EQ(times, expectedTimes) << options;
         }
-        EXPECT_EQ(colors, "rrrBRrrrr") << options;
-        EXPECT_EQ(times, (std::vector<int64_t>{0, 5, 10, 12, 14, 15, 20, 25, 29})) << options;
-    }
 }
 
 } // namespace

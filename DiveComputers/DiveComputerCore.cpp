@@ -29,6 +29,8 @@ void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
     setup_ = LiveSetup(setupDictionary_);
     if (dive_) // neither air nor water change above a diver, and with less of them he would take up less gas
         setup_.water = water;
+    if (dive_ && diveEventSince_ > 0) // who has surfaced gets it for the next dive
+        diveGasIndex_ = setup_.startGas;
     if (!dive_) {
         gasIndex_ = setup_.startGas;
         setPoint_ = setup_.startSetPoint;
@@ -165,7 +167,7 @@ void DiveComputerCore::startDive(double start) {
     diveSetup_ = setupDictionary_;
     notes_ = DiveNotes(setPoint_);
     notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
-    sensorLimitSince_ = diveEventSince_ = 0;
+    sensorLimitSince_ = diveEventSince_ = sensorFailedSince_ = 0;
     pendingDive_ = nullptr;
     applySetup();
 }

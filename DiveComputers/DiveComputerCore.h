@@ -76,7 +76,6 @@ private:
     double ascentRate() const; // m/min, above 0 when ascending
     const char* phase() const;
     void detectStart(const Reading& last, double time);
-    bool isLastDiveGoingOn() const; // since only the sensor had surfaced
     void beginDive(double lastDepth, double time);
     void followDive(double time);
 
@@ -118,8 +117,9 @@ private:
     double lastKnownDepth_ = 0;   // within the sensor's range
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
-    double diveEventSince_ = 0; // when what may be a start or an end began; 0 for nothing
-    double downSince_ = 0;      // when the dive has begun, if it is one
+    double diveEventSince_ = 0;    // when what may be a start or an end began; 0 for nothing
+    double downSince_ = 0;         // when the dive has begun, if it is one
+    double sensorFailedSince_ = 0; // when it jumped to the surface; 0 when the diver was there himself
     std::deque<Reading> recent_;
 
     // The dive in progress; null at the surface

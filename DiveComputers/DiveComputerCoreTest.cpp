@@ -515,6 +515,16 @@ TEST(DiveComputerCore, aComputerThatWakesUnderWaterHidesNoStops) {
         EXPECT_GE(timeToSurface(minute, 38, restarts), timeToSurface(minute, 0, restarts)) << restarts;
     // One that slept on land and wakes in the descent has missed nothing.
     EXPECT_LE(timeToSurface(minute, 5, false), timeToSurface(minute, 0, false));
+
+    // Nor has one whose first reading is 0 m, long after an earlier dive.
+    Host host;
+    host.goTo(25, 2 * minute);
+    host.goTo(0, 3 * minute);
+    host.goTo(0, 2 * minute);
+    host.sample(host.time() + 20 * 3600, 0);
+    host.sample(host.time() + 1, 25);
+    host.goTo(25, 3 * minute);
+    EXPECT_GT(host.read("ndl"), 10 * minute);
 }
 
 TEST(DiveComputerCore, aControlAfterLostReadingsHidesNoStops) {
@@ -600,6 +610,8 @@ TEST(DiveComputerCore, aClockThatIsSetBackBetweenDivesHidesNoStops) {
                 EXPECT_GE(actual, rested - minute) << change << " " << secondsBefore << restarts;
                 EXPECT_LE(actual, atOnce + 2 * minute) << change << " " << secondsBefore << restarts;
             }
+    // Back into the midst of the earlier dive.
+    EXPECT_GE(timeToSurface(20 * minute, -35 * minute, 30, false), timeToSurface(20 * minute, 0, 30, false));
 }
 
 TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {
@@ -679,6 +691,7 @@ TEST(DiveComputerCore, readingsThatAreHandedInAgainChangeNothing) {
     for (const bool isOver : {false, true})
         for (const bool restarts : {false, true}) {
             Host host;
+            host.goTo(0, 3 * minute, 1);
             host.goTo(35, 2 * minute, 1);
             host.goTo(35, 15 * minute, 1);
             host.goTo(12, 2 * minute, 1);
@@ -866,6 +879,13 @@ TEST(DiveComputerCore, aDiveWithoutReadingsForHoursIsOver) {
             const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
             EXPECT_NEAR(numberOf(dive, "duration"), end, 10);
         }
+
+    // So is one of a diver who had surfaced when the readings ended.
+    Host host;
+    host.goTo(20, minute);
+    host.goTo(0, 3 * minute);
+    host.sample(host.time() + 30 * minute, 1.5);
+    EXPECT_FALSE(host->isDiving());
 }
 
 TEST(DiveComputerCore, theRecordEndsWhereTheDiverSurfaced) {
@@ -983,19 +1003,23 @@ TEST(DiveComputerCore, theNextDiveBeginsOnTheLowerSetpoint) {
 
 TEST(DiveComputerCore, theNextDiveBeginsOnTheGasThatThisOneBeganOn) {
     BaseAutoreleasePool pool;
-    Host host(R"({"gases": [{"oxygen": 1}, {"oxygen": 0.21}, {"oxygen": 0.5}]})");
-    const auto gas = [&] {
-        return numberOf(BaseDictionary::dictionaryForKey(host.screen(), "gas"), "index");
-    };
-    ASSERT_TRUE(host->switchGas(1)); // chosen at the surface
-    host.goTo(40, 120);
-    host.goTo(40, 20 * minute);
-    host.goTo(9, 3 * minute);
-    ASSERT_TRUE(host->switchGas(2));
-    host.restart();
-    host.goTo(0, minute);
-    EXPECT_EQ(gas(), 2);
-    host.goTo(0, 2 * minute);
-    EXPECT_FALSE(host->isDiving());
-    EXPECT_EQ(gas(), 1);
+    for (const bool hasNewSetup : {false, true}) {
+        Host host(R"({"gases": [{"oxygen": 1}, {"oxygen": 0.21}, {"oxygen": 0.5}]})");
+        const auto gas = [&] {
+            return numberOf(BaseDictionary::dictionaryForKey(host.screen(), "gas"), "index");
+        };
+        ASSERT_TRUE(host->switchGas(1)); // chosen at the surface
+        host.goTo(40, 120);
+        host.goTo(40, 20 * minute);
+        host.goTo(9, 3 * minute);
+        ASSERT_TRUE(host->switchGas(2));
+        host.restart();
+        host.goTo(0, minute);
+        EXPECT_EQ(gas(), 2);
+        if (hasNewSetup) // for the next dive, although this one has to wait for its end
+            host->setup(parsed(R"({"gases": [{"oxygen": 0.32}, {"oxygen": 0.8}]})"));
+        host.goTo(0, 2 * minute);
+        EXPECT_FALSE(host->isDiving());
+        EXPECT_EQ(gas(), hasNewSetup ? 0 : 1);
+    }
 }

@@ -12,7 +12,7 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
     if (time < last.time) { // the clock was set back
         recent_.clear();
         diveEventSince_ = lastSurfaceUpdate_ = 0;
-    } else if (ReadingClock::isOver(last, {time, depth}, diveEventSince_)) {
+    } else if (ReadingClock::isOver(last.time, time, dive_ && diveEventSince_ > 0)) {
         if (dive_)
             finishDive(diveEventSince_ > 0 ? diveEventSince_ : last.time);
         diveEventSince_ = 0;
@@ -79,22 +79,20 @@ void DiveComputerCore::detectStart(const Reading& last, double time) {
         diveEventSince_ = 0;
     } else if (diveEventSince_ == 0) {
         diveEventSince_ = time;
-        downSince_ = clock_.downSince(last, {time, depth_}, previousDive_);
+        if (!ReadingClock::isJump(last, {time, depth_})) // he has really been up
+            sensorFailedSince_ = 0;
+        downSince_ = clock_.downSince(last, {time, depth_}, sensorFailedSince_);
         diveGasIndex_ = gasIndex_;
-        if (!isLastDiveGoingOn())
+        if (sensorFailedSince_ == 0)
             isOnLoop_ = setup_.isClosedCircuit;
     } else if (time - diveEventSince_ >= shortest) {
         beginDive(last.depth, time);
     }
 }
 
-bool DiveComputerCore::isLastDiveGoingOn() const {
-    return previousDive_ && downSince_ < previousDive_->getEnd() && previousDive_->getEnd() < diveEventSince_;
-}
-
 void DiveComputerCore::beginDive(double lastDepth, double time) {
     constexpr double longestStep = 60;
-    if (isLastDiveGoingOn()) { // and he is still on his bailout, if he was on one
+    if (sensorFailedSince_ > 0) { // the last dive goes on, on the bailout if he was on it
         gasIndex_ = breathableGas().value_or(gasIndex_);
         isOnLoop_ = isOnLoop_ && !notes_.isBailoutUsed;
     }
@@ -113,13 +111,15 @@ void DiveComputerCore::beginDive(double lastDepth, double time) {
 void DiveComputerCore::followDive(double time) {
     constexpr double surfaced = 0.9, shortestEnd = 60;     // m, s
     constexpr double shortestStep = 1, stopsInterval = 10; // s
-    if (depth_ >= surfaced)
-        diveEventSince_ = 0;
-    else if (diveEventSince_ == 0)
+    if (depth_ >= surfaced) {
+        diveEventSince_ = sensorFailedSince_ = 0;
+    } else if (diveEventSince_ == 0) {
         diveEventSince_ = time;
+        if (ReadingClock::isRiseInDoubt({dive_->getLastSampleTime(), dive_->getDepth()}, {time, depth_}))
+            sensorFailedSince_ = time;
+    }
 
-    const Reading lastBelieved = {dive_->getLastSampleTime(), dive_->getDepth()};
-    if (ReadingClock::isRiseInDoubt(lastBelieved, {diveEventSince_, depth_}))
+    if (sensorFailedSince_ > 0)
         updateAlarms(time); // the tissues wait until he is back at depth, or the dive is over
     else if (notes_.lastModelUpdate == 0 || time - notes_.lastModelUpdate >= shortestStep)
         updateDive(time, notes_.lastStops == 0 || time - notes_.lastStops >= stopsInterval

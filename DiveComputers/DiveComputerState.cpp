@@ -60,6 +60,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"next_gas_index", diveGasIndex_},
         {"older_since", clock_.olderSince()},
         {"down_since", downSince_},
+        {"sensor_failed_since", sensorFailedSince_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
     state->setDoubleForKey(celsius(notes_.lowestTemperature), "min_temperature");
@@ -119,6 +120,7 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
     notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
     downSince_ = time("down_since", diveEventSince_);
+    sensorFailedSince_ = time("sensor_failed_since");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
     notes_.depthTimeSum = number("depth_time_sum");
@@ -156,7 +158,7 @@ void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<Ba
     if (!dive->decodeFromDictionary(stored)) {
         DebugManager::log(LogLevel::Error, "Dive computer: the dive in progress could not be restored; the "
                                            "tissues of the last dive are kept");
-        diveEventSince_ = 0; // it told when that dive may have ended
+        diveEventSince_ = sensorFailedSince_ = 0; // they told when that dive may have ended
         return;
     }
     dive_ = std::move(dive);

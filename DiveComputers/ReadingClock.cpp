@@ -7,16 +7,13 @@
 namespace {
 constexpr double minute = 60, hour = 3600;
 constexpr double surface = 0.9, tooDeepToBegin = 10; // m
-
-// Whether nobody gets from one depth to the other in that time.
-bool isJump(double surfaced, double deep, double duration) {
-    constexpr double fastest = 2; // m/s
-    return surfaced < surface && deep > tooDeepToBegin && deep - surfaced > fastest * duration;
-}
 } // namespace
 
 bool ReadingClock::follow(const Reading& reading, bool isDiving, const PN<LoggedDive>& lastDive) {
     const auto [time, depth] = reading;
+    const bool isDeep = depth >= LiveSetup::diveDepth;
+    if (!isDiving && isDeep && lastDive && time == lastDive->getStart()) // and so will the readings after it
+        latest_ = std::max(latest_, lastDive->getEnd());
     if (time >= latest_) {
         olderSince_ = 0;
         latest_ = time;
@@ -26,31 +23,37 @@ bool ReadingClock::follow(const Reading& reading, bool isDiving, const PN<Logged
         return false;
     if (olderSince_ == 0 || time < olderSince_)
         olderSince_ = time;
-    const bool isOfLastDive = lastDive && depth >= LiveSetup::diveDepth && time >= lastDive->getStart() &&
-                              time <= lastDive->getEnd();
-    if (isOfLastDive || time - olderSince_ < minute)
+    const bool isInLastDive = lastDive && time >= lastDive->getStart() && time <= lastDive->getEnd();
+    if (isInLastDive && isDeep)
+        return false;
+    const bool isInItsMidst = isInLastDive && time < lastDive->getEnd() - minute; // which he spends up there
+    if (!(isInItsMidst && depth < surface) && time - olderSince_ < minute)
         return false;
     latest_ = time;
     return true;
 }
 
-bool ReadingClock::isOver(const Reading& last, const Reading& reading, double surfaced) {
-    const bool isAtSurface = surfaced > 0 && reading.depth < surface;
-    return reading.time - last.time > (isAtSurface ? 5 * minute : 3 * hour);
+bool ReadingClock::isOver(double lastTime, double time, bool hadSurfaced) {
+    return time - lastTime > (hadSurfaced ? 5 * minute : 3 * hour);
+}
+
+bool ReadingClock::isJump(const Reading& from, const Reading& to) {
+    constexpr double fastest = 2; // m/s
+    const auto [higher, deeper] = std::minmax(from.depth, to.depth);
+    return higher < surface && deeper > tooDeepToBegin && deeper - higher > fastest * (to.time - from.time);
 }
 
 bool ReadingClock::isRiseInDoubt(const Reading& deep, const Reading& surfaced) {
-    const double duration = surfaced.time - deep.time;
-    return isJump(surfaced.depth, deep.depth, duration > minute ? 0 : duration);
+    const bool isAfterGap = surfaced.time - deep.time > minute;
+    return isJump(deep, {isAfterGap ? deep.time : surfaced.time, surfaced.depth});
 }
 
-double ReadingClock::downSince(const Reading& last, const Reading& first,
-                               const PN<LoggedDive>& lastDive) const {
+double ReadingClock::downSince(const Reading& last, const Reading& first, double sensorFailedSince) const {
     const double duration = first.time - last.time;
     if (duration < 0) // the clock was set back
         return olderSince_;
-    if (lastDive && isJump(last.depth, first.depth, duration))
-        return std::clamp(lastDive->getEnd() - minute, first.time - hour, first.time);
+    if (sensorFailedSince > 0 && isJump(last, first))
+        return std::max(sensorFailedSince, first.time - hour);
     if (last.time > 0 && duration > minute && first.depth > tooDeepToBegin)
         return std::max(last.time, first.time - 5 * minute);
     return first.time;

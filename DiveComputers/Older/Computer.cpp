@@ -289,7 +289,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     lastDepth_ = reading.depth;
     if (time < last.time) { // the clock was set back
         thresholdSince_ = 0;
-    } else if (ReadingClock::isOver(last, reading, thresholdSince_)) {
+    } else if (ReadingClock::isOver(last.time, time, dive_ && thresholdSince_ > 0)) {
         if (dive_)
             finishDive();
         thresholdSince_ = 0;
@@ -309,7 +309,9 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
         thresholdSince_ = 0;
     } else if (thresholdSince_ == 0) {
         thresholdSince_ = time;
-        downSince_ = clock_.downSince(last, reading, lastDive_);
+        if (!ReadingClock::isJump(last, reading)) // he has really been up
+            sensorFailedSince_ = 0;
+        downSince_ = clock_.downSince(last, reading, sensorFailedSince_);
     } else if (time - thresholdSince_ >= shortest) {
         startDive(downSince_);
         if (time - downSince_ > longestStep) // he may have been at the first depth all the time
@@ -320,12 +322,14 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
 void Computer::followDive(const Reading& reading, double ambientPressure) {
     constexpr double surfaced = 0.5, shortestEnd = 59; // m, s
     const auto [time, depth] = reading;
-    if (depth >= surfaced)
-        thresholdSince_ = 0;
-    else if (thresholdSince_ == 0)
+    if (depth >= surfaced) {
+        thresholdSince_ = sensorFailedSince_ = 0;
+    } else if (thresholdSince_ == 0) {
         thresholdSince_ = time;
-    const Reading lastBelieved = {dive_->getLastSampleTime(), dive_->getDepth()};
-    if (!ReadingClock::isRiseInDoubt(lastBelieved, {thresholdSince_, depth}))
+        if (ReadingClock::isRiseInDoubt({dive_->getLastSampleTime(), dive_->getDepth()}, reading))
+            sensorFailedSince_ = time;
+    }
+    if (sensorFailedSince_ == 0)
         addToDive(reading, ambientPressure);
     if (thresholdSince_ > 0 && time - thresholdSince_ >= shortestEnd)
         finishDive();

@@ -86,9 +86,10 @@ private:
     double temperature_ = NAN;
     ReadingClock clock_;
     double lastDepth_ = 0;
-    double thresholdSince_ = 0; // when he crossed the depth where dives begin or end; 0: he has not
-    double downSince_ = 0;      // when the dive has begun, if it is one
-    Owned<CurrentDive> dive_;   // null at the surface
+    double thresholdSince_ = 0;    // when he crossed the depth where dives begin or end; 0: he has not
+    double downSince_ = 0;         // when the dive has begun, if it is one
+    double sensorFailedSince_ = 0; // when it jumped to the surface; 0 when the diver was there himself
+    Owned<CurrentDive> dive_;      // null at the surface
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks
     const Owned<BaseTypedArray<LoggedDive>> unstoredDives_ = makeObject<BaseTypedArray<LoggedDive>>();

@@ -81,9 +81,9 @@ TEST(LogEntryTest, tellsOtherDevicesWhenItsKeysChanged) {
         timesOfChange(R"("modified": 5, "notes": "n", "site": "s", "photos": [{"uuid": "p"}])",
                       R"("notes": "", "rating": 3, "site": "s", "photos": [])"),
         R"({"modified":100,"most":5,"others":{"notes":100.5,"photo p":100.5,"photos":100.5,"rating":100.5}})");
-    // By a device whose clock is ahead.
+    // Of a version from a device whose clock is ahead. Others may know no more of it than its "modified".
     EXPECT_EQ(timesOfChange(R"("modified": 200)", R"("notes": "n")"),
-              R"({"modified":202,"most":200,"others":{"notes":200.001}})");
+              R"({"modified":202,"most":200,"others":{"notes":202}})");
     BaseDate::resetSimulatedTime();
 }
 

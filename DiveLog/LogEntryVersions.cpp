@@ -163,17 +163,17 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
         return;
     TimedKeys keys(stored->version());
     const TimedKeys changed(version());
-    const double now = std::floor(1000 * BaseDate::getTimestamp()) / 1000;
+    // By a clock that is behind a change is later than the version that it was made on, too.
+    const double now = std::max(std::floor(1000 * BaseDate::getTimestamp()) / 1000, modified());
     const bool isDownload = isFromComputer(dictionary_) && !isFromComputer(stored->dictionary_);
     const NN<BaseStringArray> names = TimedKeys::keysOf(keys, changed);
     for (const auto& key : BaseStringArray::items(names)) {
         const PN<BaseObject> value = filledIn(changed.values(), key);
         if (BaseObject::isEqualObjects(value, filledIn(keys.values(), key)))
             continue;
-        const double next = BaseDate::laterInText(keys.time(key), 0.001);
         // What the diver types of his cylinders on another device outlives what a download adds to them.
         const bool isAddition = isDownload && key->text() == "cylinders";
-        keys.set(key, value, isAddition ? next : std::max(now, next));
+        keys.set(key, value, isAddition ? BaseDate::laterInText(keys.time(key), 0.001) : now);
     }
     times_ = keys.times(modified());
 }

@@ -165,9 +165,11 @@ private:
             entries.push_back(std::move(entry));
     }
 
-    // At most four, the last one among them.
+    // At most four, the last one among them. Land doesn't take the place of one.
     static void keepSomeDepths(std::vector<LegendEntry>& entries) {
-        std::erase_if(entries, [](const LegendEntry& entry) { return entry.key >= natureKey; });
+        std::erase_if(entries, [](const LegendEntry& entry) {
+            return entry.key >= natureKey || entry.key == usualDepthOfLand;
+        });
         while (entries.size() > 4) {
             std::vector<LegendEntry> kept;
             for (size_t i = 0; i < entries.size(); ++i)

@@ -53,6 +53,8 @@ TEST(SketchLegend, listsWhatTheMapShows) {
         {depthAreas(4), "{}", 800, 800, "0|20 m|N|1 m|2 m|3 m|4 m|10 m|"},
         {depthAreas(4), "{}", 400, 800, "0|20 m|N|1 m|3 m|10 m|"},
         {depthAreas(5), "{}", 400, 800, "0|20 m|N|1 m|3 m|5 m|10 m|"},
+        {R"({"type": "area", "kind": "land", "points": [[0, 0], [9, 0], [0, 50]]},)" + depthAreas(3), "{}",
+         400, 800, "0|20 m|N|1 m|2 m|3 m|10 m|"},
         {depthAreas(4), R"({"full_legend": true})", 400, 800, "0|20 m|N|1 m|2 m|3 m|4 m|10 m|"},
         {depthAreas(4), R"({"units": "Imperial"})", 800, 800, "0|66 ft|N|3 ft|7 ft|10 ft|13 ft|33 ft|"},
         {"{}", "{}", 800, 800, "0|20 m|N|"}, // one entry explains nothing

@@ -612,6 +612,18 @@ TEST(DiveComputerCore, aClockThatIsSetBackBetweenDivesHidesNoStops) {
             }
     // Back into the midst of the earlier dive.
     EXPECT_GE(timeToSurface(20 * minute, -35 * minute, 30, false), timeToSurface(20 * minute, 0, 30, false));
+
+    // While a sensor fails, which seems to be between dives.
+    Host failing;
+    failing.goTo(35, 2 * minute);
+    failing.goTo(35, 20 * minute);
+    failing.sample(failing.time() + 1, 0);
+    failing.goTo(0, 2 * minute);
+    failing.clockChange = -hour;
+    failing.goTo(0, 2 * minute);
+    failing.sample(failing.time() + 1, 35);
+    failing.goTo(35, 5 * minute);
+    EXPECT_GT(failing.read("tts"), 20 * minute);
 }
 
 TEST(DiveComputerCore, falseTimesOfSingleReadingsCountForNothing) {

@@ -53,7 +53,7 @@ double ReadingClock::downSince(const Reading& last, const Reading& first, double
     if (duration < 0) // the clock was set back
         return olderSince_;
     if (sensorFailedSince > 0 && isJump(last, first))
-        return std::max(sensorFailedSince, first.time - hour);
+        return std::clamp(sensorFailedSince, first.time - hour, first.time); // by a clock that was ahead
     if (last.time > 0 && duration > minute && first.depth > tooDeepToBegin)
         return std::max(last.time, first.time - 5 * minute);
     return first.time;

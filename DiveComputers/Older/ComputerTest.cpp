@@ -238,15 +238,17 @@ TEST_F(ComputerTest, whoMayHaveStayedDeepHasStops) {
     EXPECT_GT(std::stoi(valueAt(*computer, "1")), 30);
 
     // So has he whose sensor read 0 m for a time, in which the dive may have ended.
-    const auto minutesUp = [&](double falseMinutes) {
+    const auto minutesUp = [&](double falseMinutes, double clockChange = 0) {
         const auto failing = makeObject<Computer>(path("any"));
         for (double time = 0; time < 25 * minute; time += 10)
-            read(*failing, time, time >= 10 * minute && time < (10 + falseMinutes) * minute ? 0 : 35);
+            read(*failing, time + (time >= 13 * minute ? clockChange : 0),
+                 time >= 10 * minute && time < (10 + falseMinutes) * minute ? 0 : 35);
         return std::stoi(valueAt(*failing, "1"));
     };
     const int steady = minutesUp(0);
     EXPECT_EQ(minutesUp(0.5), steady);
     EXPECT_NEAR(minutesUp(5), steady, 2);
+    EXPECT_GT(minutesUp(5, -3600), steady / 2); // the clock was set back meanwhile
 }
 
 TEST_F(ComputerTest, aLogbookOfAnotherVersionIsBegunAnew) {

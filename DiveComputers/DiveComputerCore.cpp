@@ -29,8 +29,10 @@ void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
     setup_ = LiveSetup(setupDictionary_);
     if (dive_) // neither air nor water change above a diver, and with less of them he would take up less gas
         setup_.water = water;
-    if (dive_ && diveEventSince_ > 0) // who has surfaced gets it for the next dive
+    if (dive_ && diveEventSince_ > 0) { // who has surfaced gets it for the next dive
         diveGasIndex_ = setup_.startGas;
+        notes_.setPointFirst = setup_.startSetPoint;
+    }
     if (!dive_) {
         gasIndex_ = setup_.startGas;
         setPoint_ = setup_.startSetPoint;

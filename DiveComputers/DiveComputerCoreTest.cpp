@@ -992,13 +992,15 @@ TEST(DiveComputerCore, aBailoutTakesAGasThatCanBeBreathed) {
 
 TEST(DiveComputerCore, theNextDiveBeginsOnTheLowerSetpoint) {
     BaseAutoreleasePool pool;
-    const auto nextAfter = [](double first, double last, double chosen) {
+    const auto nextAfter = [](double first, double last, double chosen, const char* newSetup = nullptr) {
         Host host(R"({"mode": "ccr"})");
         EXPECT_TRUE(host->setSetpoint(first));
         host.goTo(20, minute);
         EXPECT_TRUE(host->setSetpoint(last));
         host.restart();
         host.goTo(0, 2 * minute);
+        if (newSetup)
+            host->setup(parsed(newSetup));
         host.goTo(0, 2 * minute);
         EXPECT_FALSE(host->isDiving());
         if (chosen > 0) {
@@ -1011,6 +1013,7 @@ TEST(DiveComputerCore, theNextDiveBeginsOnTheLowerSetpoint) {
     EXPECT_EQ(nextAfter(0.7, 1.3, 0), 0.7);
     EXPECT_EQ(nextAfter(1.3, 0.7, 0), 0.7);
     EXPECT_EQ(nextAfter(0.7, 1.3, 1.2), 1.2);
+    EXPECT_EQ(nextAfter(1.3, 1.3, 0, R"({"mode": "ccr", "setpoint": 0.8})"), 0.8); // before this one was over
 }
 
 TEST(DiveComputerCore, theNextDiveBeginsOnTheGasThatThisOneBeganOn) {

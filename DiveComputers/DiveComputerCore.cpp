@@ -27,18 +27,19 @@ void DiveComputerCore::readSetup(const NN<BaseDictionary>& dictionary) {
     setupDictionary_ = copyOf(*dictionary);
     const WaterColumn water = setup_.water;
     setup_ = LiveSetup(setupDictionary_);
-    if (dive_) // neither air nor water change above a diver, and with less of them he would take up less gas
-        setup_.water = water;
-    if (dive_ && diveEventSince_ > 0) { // who has surfaced gets it for the next dive
-        diveGasIndex_ = setup_.startGas;
-        notes_.setPointFirst = setup_.startSetPoint;
-    }
     if (!dive_) {
         gasIndex_ = setup_.startGas;
         setPoint_ = setup_.startSetPoint;
         isOnLoop_ = setup_.isClosedCircuit;
-    } else if (gasIndex_ >= BaseArray::count(setup_.gases)) {
+        return;
+    }
+    // Neither air nor water change above a diver, and with less of them he would take up less gas.
+    setup_.water = water;
+    if (gasIndex_ >= BaseArray::count(setup_.gases))
         gasIndex_ = 0;
+    if (surfacedSince_ > 0) { // then it is for the next dive
+        diveGasIndex_ = setup_.startGas;
+        notes_.setPointFirst = setup_.startSetPoint;
     }
 }
 
@@ -107,7 +108,7 @@ bool DiveComputerCore::setMode(bool isOnLoop) {
 
 // The gas that is set, if it can be breathed here; else the richest one that can.
 std::optional<uint32_t> DiveComputerCore::breathableGas() const {
-    const double depth = dive_ || diveEventSince_ > 0 ? depth_ : 0, highest = setup_.maxPPO2.deco;
+    const double depth = dive_ || submergedSince_ > 0 ? depth_ : 0, highest = setup_.maxPPO2.deco;
     std::optional<uint32_t> best;
     PN<GasBlend> bestGas;
     uint32_t index = 0;
@@ -169,7 +170,7 @@ void DiveComputerCore::startDive(double start) {
     diveSetup_ = setupDictionary_;
     notes_ = DiveNotes(setPoint_);
     notes_.isBailoutUsed = setup_.isClosedCircuit && !isOnLoop_;
-    sensorLimitSince_ = diveEventSince_ = sensorFailedSince_ = 0;
+    sensorLimitSince_ = submergedSince_ = sensorFailedSince_ = 0;
     pendingDive_ = nullptr;
     applySetup();
 }

@@ -73,11 +73,11 @@ private:
 
     void readDepth(double time, double depth);
     void addToRecent(Reading reading);
-    double ascentRate() const; // m/min, above 0 when ascending
-    const char* phase() const;
     void detectStart(const Reading& last, double time);
     void beginDive(double lastDepth, double time);
     void followDive(double time);
+    double ascentRate() const; // m/min, above 0 when ascending
+    const char* phase() const;
 
     Owned<CurrentDive> makeDive(double start, const LiveSetup& setup) const;
     void startDive(double start);
@@ -117,10 +117,11 @@ private:
     double lastKnownDepth_ = 0;   // within the sensor's range
     double sensorLimitSince_ = 0; // 0 while the depth is known
     double lastTemperature_ = NAN;
-    double diveEventSince_ = 0;    // when what may be a start or an end began; 0 for nothing
-    double downSince_ = 0;         // when the dive has begun, if it is one
+    double submergedSince_ = 0;    // before a dive, which may be beginning; 0 at the surface
+    double diveStart_ = 0;         // of that dive; earlier when readings were missing or false
+    double surfacedSince_ = 0;     // in a dive, which may be over; 0 under water
     double sensorFailedSince_ = 0; // when it jumped to the surface; 0 when the diver was there himself
-    std::deque<Reading> recent_;
+    std::deque<Reading> recent_;   // of the last 6 s, and at least two; at the surface those with a depth
 
     // The dive in progress; null at the surface
     Owned<CurrentDive> dive_;

@@ -46,7 +46,7 @@ void DiveComputerCore::finishDive(double end) {
     // Who ended on a rich gas begins the next dive on another, which loads him with more nitrogen.
     gasIndex_ = isActiveGas(diveGasIndex_) ? diveGasIndex_ : setup_.startGas;
     setPoint_ = std::min(setPoint_, notes_.setPointFirst); // likewise
-    diveEventSince_ = lastSurfaceUpdate_ = 0;
+    surfacedSince_ = lastSurfaceUpdate_ = 0;
     updateSurface(std::max(end, clock_.latest()));
 }
 

@@ -41,7 +41,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"setpoint_first", notes_.setPointFirst},
         {"setpoint_min", notes_.setPointMin},
         {"setpoint_max", notes_.setPointMax},
-        {"dive_event_since", diveEventSince_},
+        {"dive_event_since", dive_ ? surfacedSince_ : submergedSince_},
         {"last_sample", clock_.latest()},
         {"last_model", notes_.lastModelUpdate},
         {"last_deco", notes_.lastStops},
@@ -59,7 +59,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
         {"pending_dive", pendingDive_},
         {"next_gas_index", diveGasIndex_},
         {"older_since", clock_.olderSince()},
-        {"down_since", downSince_},
+        {"down_since", diveStart_},
         {"sensor_failed_since", sensorFailedSince_},
     });
     state->setDoubleForKey(celsius(lastTemperature_), "last_temperature"); // unless it is unknown
@@ -115,11 +115,13 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
     const auto time = [&](KeyRef key, double defaultValue = 0) {
         return std::clamp(number(key, defaultValue), 0.0, clock_.latest());
     };
-    diveEventSince_ = time("dive_event_since");
+    const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive");
+    submergedSince_ = dive ? 0 : time("dive_event_since");
+    surfacedSince_ = dive ? time("dive_event_since") : 0;
     notes_.lastModelUpdate = time("last_model");
     notes_.lastLog = time("last_log");
     sensorLimitSince_ = time("sensor_limit_since");
-    downSince_ = time("down_since", diveEventSince_);
+    diveStart_ = time("down_since", submergedSince_);
     sensorFailedSince_ = time("sensor_failed_since");
     depth_ = number("last_depth");
     lastKnownDepth_ = number("last_known_depth");
@@ -139,7 +141,7 @@ bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
     notes_.alarms = DiveAlarms::fromDictionary(BaseDictionary::dictionaryForKey(state, "alarms"));
     pendingDive_ = BaseDictionary::dictionaryForKey(state, "pending_dive");
 
-    if (const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(state, "dive"))
+    if (dive)
         restoreDive(dive.nonNull(), BaseDictionary::dictionaryForKey(state, "dive_setup"));
     return true;
 }
@@ -158,7 +160,7 @@ void DiveComputerCore::restoreDive(const NN<BaseDictionary>& stored, const PN<Ba
     if (!dive->decodeFromDictionary(stored)) {
         DebugManager::log(LogLevel::Error, "Dive computer: the dive in progress could not be restored; the "
                                            "tissues of the last dive are kept");
-        diveEventSince_ = sensorFailedSince_ = 0; // they told when that dive may have ended
+        surfacedSince_ = sensorFailedSince_ = 0; // they told when that dive may have ended
         return;
     }
     dive_ = std::move(dive);

@@ -29,8 +29,9 @@ struct LiveSetup {
     static void logWhatDoesNotCount(const NN<BaseDictionary>& dictionary);
     // A loop holds nothing outside of these.
     static bool isSetPoint(double bar) { return bar > 0.2 && bar < 2; }
-    // Who stays below it is diving.
+    // Who stays below the one is diving, and who then stays above the other has surfaced.
     static constexpr double diveDepth = 1.2;
+    static constexpr double surfaceDepth = 0.9;
     static double gradientFactor(double value, double defaultValue);
 
     bool isClosedCircuit = false;

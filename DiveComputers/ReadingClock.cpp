@@ -6,13 +6,15 @@
 
 namespace {
 constexpr double minute = 60, hour = 3600;
-constexpr double surface = 0.9, tooDeepToBegin = 10; // m
+constexpr double tooDeepToBegin = 10; // m
 } // namespace
 
 bool ReadingClock::follow(const Reading& reading, bool isDiving, const PN<LoggedDive>& lastDive) {
     const auto [time, depth] = reading;
     const bool isDeep = depth >= LiveSetup::diveDepth;
-    if (!isDiving && isDeep && lastDive && time == lastDive->getStart()) // and so will the readings after it
+    // The last dive is handed in once more. Readings from before it have perhaps set the clock back, but
+    // those of the dive mustn't begin another.
+    if (!isDiving && isDeep && lastDive && time == lastDive->getStart())
         latest_ = std::max(latest_, lastDive->getEnd());
     if (time >= latest_) {
         olderSince_ = 0;
@@ -26,29 +28,32 @@ bool ReadingClock::follow(const Reading& reading, bool isDiving, const PN<Logged
     const bool isInLastDive = lastDive && time >= lastDive->getStart() && time <= lastDive->getEnd();
     if (isInLastDive && isDeep)
         return false;
-    const bool isInItsMidst = isInLastDive && time < lastDive->getEnd() - minute; // which he spends up there
-    if (!(isInItsMidst && depth < surface) && time - olderSince_ < minute)
+    // He was under water then, but for the last minute, which ends a dive.
+    const bool isFromAnotherClock =
+        isInLastDive && depth < LiveSetup::surfaceDepth && time < lastDive->getEnd() - minute;
+    if (!isFromAnotherClock && time - olderSince_ < minute)
         return false;
     latest_ = time;
     return true;
 }
 
-bool ReadingClock::isOver(double lastTime, double time, bool hadSurfaced) {
+bool ReadingClock::isDiveOver(double lastTime, double time, bool hadSurfaced) {
     return time - lastTime > (hadSurfaced ? 5 * minute : 3 * hour);
 }
 
 bool ReadingClock::isJump(const Reading& from, const Reading& to) {
     constexpr double fastest = 2; // m/s
     const auto [higher, deeper] = std::minmax(from.depth, to.depth);
-    return higher < surface && deeper > tooDeepToBegin && deeper - higher > fastest * (to.time - from.time);
+    return higher < LiveSetup::surfaceDepth && deeper > tooDeepToBegin &&
+           deeper - higher > fastest * (to.time - from.time);
 }
 
 bool ReadingClock::isRiseInDoubt(const Reading& deep, const Reading& surfaced) {
-    const bool isAfterGap = surfaced.time - deep.time > minute;
+    const bool isAfterGap = surfaced.time - deep.time > minute; // then every rise counts as a jump
     return isJump(deep, {isAfterGap ? deep.time : surfaced.time, surfaced.depth});
 }
 
-double ReadingClock::downSince(const Reading& last, const Reading& first, double sensorFailedSince) const {
+double ReadingClock::diveStart(const Reading& last, const Reading& first, double sensorFailedSince) const {
     const double duration = first.time - last.time;
     if (duration < 0) // the clock was set back
         return olderSince_;

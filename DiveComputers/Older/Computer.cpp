@@ -250,7 +250,6 @@ void Computer::startDive(double start) {
     dive_ = makeObject<CurrentDive>(start, lastDive(), computation, parameters);
     applyConservatism();
     updateGases();
-    thresholdSince_ = start;
 }
 
 void Computer::finishDive() {
@@ -289,7 +288,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     lastDepth_ = reading.depth;
     if (time < last.time) { // the clock was set back
         thresholdSince_ = 0;
-    } else if (ReadingClock::isOver(last.time, time, dive_ && thresholdSince_ > 0)) {
+    } else if (ReadingClock::isDiveOver(last.time, time, dive_ && thresholdSince_ > 0)) {
         if (dive_)
             finishDive();
         thresholdSince_ = 0;
@@ -311,11 +310,11 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
         thresholdSince_ = time;
         if (!ReadingClock::isJump(last, reading)) // he has really been up
             sensorFailedSince_ = 0;
-        downSince_ = clock_.downSince(last, reading, sensorFailedSince_);
+        diveStart_ = clock_.diveStart(last, reading, sensorFailedSince_);
     } else if (time - thresholdSince_ >= shortest) {
-        startDive(downSince_);
-        if (time - downSince_ > longestStep) // he may have been at the first depth all the time
-            dive_->stayAt(last.depth, downSince_);
+        startDive(diveStart_);
+        if (time - diveStart_ > longestStep) // he may have been at the first depth all the time
+            dive_->stayAt(last.depth, diveStart_);
     }
 }
 

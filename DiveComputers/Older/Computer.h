@@ -87,7 +87,7 @@ private:
     ReadingClock clock_;
     double lastDepth_ = 0;
     double thresholdSince_ = 0;    // when he crossed the depth where dives begin or end; 0: he has not
-    double downSince_ = 0;         // when the dive has begun, if it is one
+    double diveStart_ = 0;         // of what may be a dive; earlier when readings were missing or false
     double sensorFailedSince_ = 0; // when it jumped to the surface; 0 when the diver was there himself
     Owned<CurrentDive> dive_;      // null at the surface
     Owned<LoggedDive> lastDive_;

@@ -8,9 +8,10 @@
 // would never be a stop. Depths in m, pressures in Pa, partial pressures in bar, times in s.
 //
 //   "mode"                 "ccr" for a rebreather, else open circuit
-//   "gases"                [{"oxygen", "helium", "active"}] to breathe on open circuit; fractions, or per
-//   cent "diluent"              such a gas; of a rebreather only "setpoints"            {"low", "high"}
-//   "gf_low", "gf_high"    fractions, or per cent
+//   "gases"                [{"oxygen", "helium", "active"}] to breathe on open circuit; fractions, or %
+//   "diluent"              such a gas; of a rebreather only
+//   "setpoints"            {"low", "high"}
+//   "gf_low", "gf_high"    fractions, or %
 //   "max_ppo2", "max_ppo2_deco"   from 0.16 to 2 bar
 //   "water"                "SALTED_1030", "SALTED_EN13319" or "FRESH"
 //   "surface_pressure"     bar, kPa, millibar or Pa

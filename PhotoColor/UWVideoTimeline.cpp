@@ -105,36 +105,38 @@ void UWVideoTimeline::addSample(double time, const UWAnalysis& analysis, const U
     samples_.push_back({time, analysis, analysis, histogram, levels, beginsShot});
 }
 
-// Where a film fades to or from black or white, or at its ends, samples tell nothing about the water: they
-// get what the nearest one in full light tells. A shadow has no black, and all its samples count.
+// Where a film fades to or from black or white, samples tell nothing about the water: they get what the
+// nearest one in full light tells. Amid a fade some are plain, that is all black or all white; only at the
+// film's ends there may be none. A shadow has none, and so all its samples count.
 void UWVideoTimeline::completeFades() {
     constexpr double steadyChange = 0.9; // a sample's light, at most, as a part of the next brighter one's
     constexpr double longestEnd = 3.5;   // s; a film that grows dark for longer ends in a cave, not in a fade
     const size_t count = samples_.size();
-    for (size_t begin = 0, end; begin <= count; begin = end + 1) {
-        for (end = begin; end < count && plainValueOf(samples_[end]);)
-            ++end;
-        const bool isPlain = end > begin;
-        if (!isPlain && begin > 0 && begin < count)
+    for (size_t plain = 0, after; plain <= count; plain = after + 1) {
+        for (after = plain; after < count && plainValueOf(samples_[after]);)
+            ++after;
+        const bool isPlain = after > plain, isAtEnd = plain == 0 || plain == count;
+        if (!isPlain && !isAtEnd)
             continue;
-        const double value = isPlain ? *plainValueOf(samples_[begin]) : black;
+        const double value = isPlain ? *plainValueOf(samples_[plain]) : black;
         const auto isFaded = [&](size_t i, size_t brighter) {
             const double light = partOfWay(samples_[i].levels, plainLevels(value), samples_[brighter].levels);
             return light < steadyChange;
         };
-        // A fade leads here from the sample in front of `fade`, and one from here to that at `end`. Where a
-        // cut comes first, a shot is just dark.
-        size_t fade = begin;
-        while (fade > 1 && !samples_[fade - 1].beginsShot && isFaded(fade - 1, fade - 2))
-            --fade;
-        while (end + 1 < count && !samples_[end + 1].beginsShot && isFaded(end, end + 1))
-            ++end;
+        // The fade spans the samples from `first` to the one before `after`. Where a cut comes before full
+        // light, a shot is just dark.
+        size_t first = plain;
+        while (first > 1 && !samples_[first - 1].beginsShot && isFaded(first - 1, first - 2))
+            --first;
+        while (after + 1 < count && !samples_[after + 1].beginsShot && isFaded(after, after + 1))
+            ++after;
+        const bool hasLightBefore = first > 0, hasLightAfter = after < count;
         const double duration =
-            samples_[std::min(end, count - 1)].time - samples_[std::max<size_t>(fade, 1) - 1].time;
+            samples_[hasLightAfter ? after : count - 1].time - samples_[hasLightBefore ? first - 1 : 0].time;
         if (!isPlain && duration > longestEnd)
             continue;
-        const auto complete = [&](size_t first, size_t last, const UWVideoSample& full) {
-            for (UWVideoSample& sample : std::span(samples_).subspan(first, last - first)) {
+        const auto complete = [&](size_t begin, size_t end, const UWVideoSample& full) {
+            for (UWVideoSample& sample : std::span(samples_).subspan(begin, end - begin)) {
                 UWVideoSample completed = full;
                 completed.time = sample.time;
                 completed.beginsShot = sample.beginsShot;
@@ -142,10 +144,10 @@ void UWVideoTimeline::completeFades() {
                 sample = completed;
             }
         };
-        if (fade > 0)
-            complete(fade, end < count ? begin : count, samples_[fade - 1]);
-        if (end < count)
-            complete(begin, end, samples_[end]);
+        if (hasLightBefore)
+            complete(first, hasLightAfter ? plain : count, samples_[first - 1]);
+        if (hasLightAfter)
+            complete(plain, after, samples_[after]);
     }
 }
 
@@ -216,7 +218,8 @@ UWVideoTimeline::Place UWVideoTimeline::placeOf(double time) const {
     const double part = (time - a.time) / (b.time - a.time); // a.time < time <= b.time
     if (a.scene == b.scene)
         return {a, b, part};
-    return {a, b, part < (b.beginsShot ? 1 : 0.5) ? 0.0 : 1.0};
+    const double cut = b.beginsShot ? 1 : 0.5; // when it isn't known, it may be anywhere between the two
+    return {a, b, part < cut ? 0.0 : 1.0};
 }
 
 UWAnalysis UWVideoTimeline::analysisAtTime(double time) const {

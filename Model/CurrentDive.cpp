@@ -117,6 +117,7 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
         return;
     isInGap_ = gap > longestGap;
     const bool isHigher = change < 0;
+    // For how long he is on the way between the two depths; before it or after it he stays at the deeper one.
     double way = isHigher ? -change / ascent : change / fastestDescent;
     if (way > slack * gap) // it may be the sensor that has jumped
         way = instant;

@@ -106,6 +106,6 @@ struct SeabedGrid : SeabedLattice {
     static float storableDepth(double depth);
     // Stores the depth as above unless it is not finite. Answers whether the stored depth changed.
     bool setDepth(size_t index, double depth);
-    // The same for brushes and templates: land that they sink under the water is none any more.
+    // The same for brushes and templates: land that they sink under the water becomes plain bottom.
     bool reshape(size_t index, double depth);
 };

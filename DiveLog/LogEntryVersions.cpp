@@ -110,6 +110,7 @@ NN<BaseDictionary> combine(const NN<BaseDictionary>& later, const NN<BaseDiction
                 removed->addObject(uuid);
         }
     const NN<BaseDictionary>& dive = keys.values();
+    // The keys of the photos that stay give way to the photos themselves, each as one of the versions has it.
     const bool hasEarlierPhotos = isFromEarlier("photos"_S);
     for (const NN<BaseDictionary>& version :
          {hasEarlierPhotos ? earlier : later, hasEarlierPhotos ? later : earlier})

@@ -1,5 +1,7 @@
 #include "DiveComputers/DiveComputerCore.h"
 
+#include "DiveComputers/LogSample.h"
+
 #include <algorithm>
 
 DiveComputerCore::DiveComputerCore() : setup_(makeObject<BaseDictionary>()) {

@@ -2,7 +2,6 @@
 
 #include "DiveComputers/DiveNotes.h"
 #include "DiveComputers/LiveSetup.h"
-#include "DiveComputers/LogSample.h"
 #include "DiveComputers/ReadingClock.h"
 #include "Model/CurrentDive.h"
 

@@ -1,5 +1,4 @@
 #include "Core/IO/BaseFile.h"
-#include "Core/Utility/BaseDate.h"
 #include "Core/Utility/DebugManager.h"
 #include "Planning/PlansLibrary.h"
 

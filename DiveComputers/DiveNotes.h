@@ -20,7 +20,7 @@ struct DiveNotes {
     double lowestTemperature = NAN;
     double bottomTemperature = NAN;
     double bottomTemperatureDepth = 0;
-    double setPointFirst = 0;
+    double setPointFirst = 0; // the next dive begins on this one or on the last, whichever is lower
     double setPointMin = 0;
     double setPointMax = 0;
     bool isBailoutUsed = false;

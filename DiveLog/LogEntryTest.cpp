@@ -77,6 +77,10 @@ TEST(LogEntryTest, tellsOtherDevicesWhenItsKeysChanged) {
     EXPECT_EQ(timesOfChange(R"("modified": 5, "notes": "n", "tags": [], "photos": [{"uuid": "p"}])",
                             R"("notes": "n", "site": "", "photos": [{"uuid": "p"}], "guide": null)"),
               R"({"modified":100,"most":5})");
+    // Hosts that work in °F and psi hand in more digits than the log has.
+    EXPECT_EQ(timesOfChange(R"("modified": 5, "cylinders": [{"begin_pressure": 206.842718795349}])",
+                            R"("cylinders": [{"begin_pressure": 206.8427187953493}])"),
+              R"({"modified":100,"most":5})");
     EXPECT_EQ(
         timesOfChange(R"("modified": 5, "notes": "n", "site": "s", "photos": [{"uuid": "p"}])",
                       R"("notes": "", "rating": 3, "site": "s", "photos": [])"),

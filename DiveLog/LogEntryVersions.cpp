@@ -1,6 +1,7 @@
 // When the keys of a dive have changed, and how two versions of it become one.
 
 #include "Core/Utility/BaseDate.h"
+#include "Core/Utility/JSONParser.h"
 #include "DiveLog/DiveNumbers.h"
 #include "DiveLog/LogEntry.h"
 
@@ -163,7 +164,8 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
     if (!stored)
         return;
     TimedKeys keys(stored->version());
-    const TimedKeys changed(version());
+    // By way of a text, since the log has fewer digits than a host that converts from °F or psi.
+    const TimedKeys changed(asBaseDictionary(JSONParser::parseString(storedText())).nonNull());
     // By a clock that is behind a change is later than the version that it was made on, too.
     const double now = std::max(std::floor(1000 * BaseDate::getTimestamp()) / 1000, modified());
     const bool isDownload = isFromComputer(dictionary_) && !isFromComputer(stored->dictionary_);

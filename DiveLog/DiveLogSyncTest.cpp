@@ -153,6 +153,12 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
         {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
          R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},
+        {"a photo put back",
+         R"("modified":1,"number":1,"photos":[],"removed_photos":["p"])" +
+             times(1, R"("photo p":1,"photos":1,"removed_photos":1)"),
+         R"("modified":3,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])" +
+             times(3, R"("photo p":3,"photos":3,"removed_photos":3)"),
+         R"("modified":3,"number":1,"photos":[{"file":"p.jpg","uuid":"p"}])", true, false},
     };
     for (const auto& [name, local, remote, result, isChanged, isPushedAgain] : cases) {
         SCOPED_TRACE(name);

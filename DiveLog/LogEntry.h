@@ -86,9 +86,9 @@ public:
     static double currentTime(); // whole seconds
     // One dive from two versions of it: each key, and each photo, is as it was changed last, also when that
     // was its removal. A list is one value. Photos in "removed_photos" of either are gone. Where the two
-    // don't go together, the later version counts. Answers one of them, `other` when they are equal, or a new
-    // one with a later "modified". Of two changes at the same time that of the later version counts, and of
-    // two that are equally late the first.
+    // don't go together, or the later version was made from the other, it counts. Answers one of them,
+    // `other` when they are equal, or a new one with a later "modified". Of two changes at the same time that
+    // of the later version counts, and of two that are equally late the first.
     static NN<LogEntry> merge(const NN<LogEntry>& version, const NN<LogEntry>& other);
     // Whether it tells when its keys changed last. Otherwise all of them did at its "modified".
     bool tellsTimes() const { return static_cast<bool>(times_); }

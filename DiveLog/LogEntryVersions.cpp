@@ -82,6 +82,15 @@ private:
     const double most_;
 };
 
+// Whether whoever made the later version knew all that had changed in the earlier one.
+bool hasSeen(const TimedKeys& later, const TimedKeys& earlier) {
+    const NN<BaseStringArray> names = TimedKeys::keysOf(later, earlier);
+    for (const auto& key : BaseStringArray::items(names))
+        if (earlier.time(key) > later.time(key))
+            return false;
+    return true;
+}
+
 // Which keys of the earlier version count.
 enum class Earlier : uint8_t { ChangedLast, OnlyPhotos };
 
@@ -184,6 +193,10 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
 NN<LogEntry> LogEntry::merge(const NN<LogEntry>& version, const NN<LogEntry>& other) {
     const bool isOtherLater = other->modified() > version->modified();
     const NN<LogEntry>&later = isOtherLater ? other : version, &earlier = isOtherLater ? version : other;
+    // Who knew the other version may have put back a photo, which what follows would remove again.
+    if (later->tellsTimes() && earlier->tellsTimes() &&
+        hasSeen(TimedKeys(later->version()), TimedKeys(earlier->version())))
+        return later;
     // The keys of both may not go together, such as a depth and a greater average.
     for (const Earlier which : {Earlier::ChangedLast, Earlier::OnlyPhotos}) {
         NN<LogEntry> result = makeObject<LogEntry>(combine(later->version(), earlier->version(), which));

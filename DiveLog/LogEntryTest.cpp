@@ -88,6 +88,11 @@ TEST(LogEntryTest, tellsOtherDevicesWhenItsKeysChanged) {
     // Of a version from a device whose clock is ahead. Others may know no more of it than its "modified".
     EXPECT_EQ(timesOfChange(R"("modified": 200)", R"("notes": "n")"),
               R"({"modified":202,"most":200,"others":{"notes":202}})");
+    // What a download adds to cylinders is only just later than the version here.
+    EXPECT_EQ(
+        timesOfChange(R"("modified": 9, "halcyra_times": {"modified": 9, "most": 5}, "cylinders": [{}])",
+                      R"("computer": {"fingerprint": "f"}, "cylinders": [{"oxygen": 0.32}])"),
+        R"({"modified":100,"most":5,"others":{"computer":100.5,"cylinders":9.001}})");
     BaseDate::resetSimulatedTime();
 }
 

@@ -183,9 +183,10 @@ void LogEntry::markChanged(const PN<LogEntry>& stored) {
         const PN<BaseObject> value = filledIn(changed.values(), key);
         if (BaseObject::isEqualObjects(value, filledIn(keys.values(), key)))
             continue;
-        // What the diver types of his cylinders on another device outlives what a download adds to them.
+        // What a download adds to cylinders is later than the version here, yet gives way to what the diver
+        // types of them on another device.
         const bool isAddition = isDownload && key->text() == "cylinders";
-        keys.set(key, value, isAddition ? BaseDate::laterInText(keys.time(key), 0.001) : now);
+        keys.set(key, value, isAddition ? BaseDate::laterInText(stored->modified(), 0.001) : now);
     }
     times_ = keys.times(modified());
 }

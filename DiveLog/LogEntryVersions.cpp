@@ -198,16 +198,17 @@ NN<LogEntry> LogEntry::merge(const NN<LogEntry>& version, const NN<LogEntry>& ot
     if (later->tellsTimes() && earlier->tellsTimes() &&
         hasSeen(TimedKeys(later->version()), TimedKeys(earlier->version())))
         return later;
-    // The keys of both may not go together, such as a depth and a greater average.
-    for (const Earlier which : {Earlier::ChangedLast, Earlier::OnlyPhotos}) {
-        NN<LogEntry> result = makeObject<LogEntry>(combine(later->version(), earlier->version(), which));
+    const auto combined = [&](Earlier which) {
+        const NN<LogEntry> result =
+            makeObject<LogEntry>(combine(later->version(), earlier->version(), which));
         for (const NN<LogEntry>& known : {other, version})
             if (result->hasTimesOf(known) && result->dictionary_->isEqual(*known->dictionary_))
                 return known;
         // A version that neither side knows must not pass for one of theirs.
         result->setModified(timeOfMerge(later->modified()));
-        if (which == Earlier::OnlyPhotos || BaseDictionary::count(result->validate()) == 0)
-            return result;
-    }
-    return later;
+        return result;
+    };
+    const NN<LogEntry> result = combined(Earlier::ChangedLast);
+    // The keys of both may not go together, such as a depth and a greater average.
+    return BaseDictionary::count(result->validate()) ? combined(Earlier::OnlyPhotos) : result;
 }

@@ -79,12 +79,9 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
     const auto found = makeObject<LogEntry>();
     found->dictionary()->addEntriesFromDictionary(dive);
     found->dropInvalidValues(); // before an odd reading replaces what the diver has entered
-    // By way of a text, since the log has fewer digits than a record: the same values are no change.
     const NN<LogEntry> entry =
-        stored ? LogEntry::entryWithText(
-                     BaseObject::toStringWithFormat(
-                         LogEntry::mergeComputerData(stored->dictionary(), found->dictionary()),
-                         TextFormat::storedJSON))
+        stored ? LogEntry::entryWithDictionary(
+                     LogEntry::mergeComputerData(stored->dictionary(), found->dictionary()))
                      .nonNull()
                : NN<LogEntry>(found);
     const Import result = {isKnown  ? Outcome::Updated
@@ -93,8 +90,12 @@ Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive
                            entry->uuid()};
     if (stored) {
         entry->dropInvalidValues(); // of an old dive
-        // As a later version it would replace what another device has entered meanwhile.
-        if (entry->dictionary()->isEqual(*stored->dictionary()))
+        // As a later version it would replace what another device has entered meanwhile. The texts are
+        // compared, since a record has more digits than the log.
+        const auto textOf = [](const NN<LogEntry>& version) {
+            return BaseObject::toStringWithFormat(version->dictionary(), TextFormat::storedJSON);
+        };
+        if (BaseObject::isEqualObjects(textOf(entry), textOf(stored.nonNull())))
             return result;
         entry->markChanged(stored);
     }

@@ -7,7 +7,10 @@
 #include <set>
 
 namespace {
+using Clock = DiveLogDatabase::Clock;
 using Dives = std::vector<Owned<BaseDictionary>>;
+// Which dive of a download each dive is that the diver has typed, by its identifier.
+using Matches = std::map<std::string, size_t, std::less<>>;
 
 enum class Outcome : uint8_t {
     Created,
@@ -22,11 +25,9 @@ struct Import {
     PN<BaseString> uuid;
 };
 
-// Which dive of a download each dive is that the diver has typed, by its identifier. Short dives follow each
-// other within minutes, and each of them may pass for several: those that are nearest in time belong
-// together.
-std::map<std::string, size_t, std::less<>> matchTypedDives(const NN<DiveLogDatabase>& log,
-                                                           const Dives& dives) {
+// Short dives follow each other within minutes, and each of them may pass for several: those that are nearest
+// in time belong together.
+Matches matchTypedDives(const NN<DiveLogDatabase>& log, const Dives& dives, Clock clock) {
     struct Pair {
         double distance; // s, between the starts
         std::string typed;
@@ -35,17 +36,17 @@ std::map<std::string, size_t, std::less<>> matchTypedDives(const NN<DiveLogDatab
     std::vector<Pair> pairs;
     for (size_t i = 0; i < dives.size(); ++i) {
         const BaseAutoreleasePool pool;
-        const double start = BaseDictionary::numberForKey(dives[i], "start");
         std::set<std::string, std::less<>> found;
         const auto isOther = [&](const NN<BaseString>& uuid) { return !found.contains(uuid->text()); };
         while (const PN<LogEntry> typed =
-                   log->entryNearTime(dives[i], DiveLogDatabase::Fingerprinted::Skip, isOther))
-            pairs.push_back({.distance = std::fabs(typed->start() - start),
-                             .typed = *found.emplace(typed->uuid()->text()).first,
-                             .dive = i});
+                   log->entryNearTime(dives[i], DiveLogDatabase::Fingerprinted::Skip, isOther, clock))
+            pairs.push_back(
+                {.distance = std::fabs(DiveLogDatabase::delayAfter(dives[i], typed.nonNull(), clock)),
+                 .typed = *found.emplace(typed->uuid()->text()).first,
+                 .dive = i});
     }
     std::ranges::stable_sort(pairs, {}, &Pair::distance);
-    std::map<std::string, size_t, std::less<>> matches;
+    Matches matches;
     std::vector<bool> isMatched(dives.size());
     for (const Pair& pair : pairs)
         if (!isMatched[pair.dive] && matches.emplace(pair.typed, pair.dive).second)
@@ -64,16 +65,16 @@ bool isOfOtherComputer(const NN<LogEntry>& stored, const PN<BaseDictionary>& com
 // From the search for a dive that may be the same until the result is stored nobody else changes the log.
 // Only those of the typed dives count that `canBe` permits.
 Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive, bool updatesKnownDives,
-                  DiveLogDatabase::Counts canBe) {
+                  DiveLogDatabase::Counts canBe, Clock clock) {
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(dive, "computer");
     const PN<BaseString> fingerprint = BaseDictionary::stringForKey(computer, "fingerprint");
     SQLTransaction change = log->transaction("ImportDive");
     const bool isKnown = fingerprint && log->hasFingerprint(fingerprint);
     if (isKnown && !updatesKnownDives)
         return {};
-    const PN<LogEntry> stored = isKnown
-                                    ? log->entryByFingerprint(fingerprint)
-                                    : log->entryNearTime(dive, DiveLogDatabase::Fingerprinted::Skip, canBe);
+    const PN<LogEntry> stored =
+        isKnown ? log->entryByFingerprint(fingerprint)
+                : log->entryNearTime(dive, DiveLogDatabase::Fingerprinted::Skip, canBe, clock);
     if (isKnown && (!stored || isOfOtherComputer(stored.nonNull(), computer)))
         return {};
     const auto found = makeObject<LogEntry>();
@@ -129,16 +130,21 @@ void importComputerDives(const NN<DiveLogDatabase>& log, ApiHandlerContext& cont
     const Owned<BaseArray> imported[] = {makeObject<BaseArray>(), makeObject<BaseArray>(),
                                          makeObject<BaseArray>()};
     const bool updatesKnownDives = BaseDictionary::boolForKey(context.parameters, "update_existing");
-    const auto matches = matchTypedDives(log, dives);
+    // On a journey the computer shows the time of the place or still that of home, and nothing tells which:
+    // it is the one by which more typed dives are found.
+    const Matches byUTC = matchTypedDives(log, dives, Clock::UTC);
+    const Matches byWatch = matchTypedDives(log, dives, Clock::Watch);
+    const Clock clock = byWatch.size() > byUTC.size() ? Clock::Watch : Clock::UTC;
+    const Matches& matches = clock == Clock::Watch ? byWatch : byUTC;
     uint32_t skipped = BaseArray::count(records);
     bool hasFailed = false;
     for (size_t i = 0; i < dives.size(); ++i) {
         const BaseAutoreleasePool pool;
-        const auto [outcome, uuid] =
-            importDive(log, dives[i], updatesKnownDives, [&](const NN<BaseString>& typed) {
-                const auto match = matches.find(typed->text());
-                return match == matches.end() || match->second <= i; // an earlier one has its profile by now
-            });
+        const auto canBe = [&](const NN<BaseString>& typed) {
+            const auto match = matches.find(typed->text());
+            return match == matches.end() || match->second <= i; // an earlier one has its profile by now
+        };
+        const auto [outcome, uuid] = importDive(log, dives[i], updatesKnownDives, canBe, clock);
         hasFailed |= outcome == Outcome::Failed;
         if (outcome == Outcome::Skipped || outcome == Outcome::Failed)
             continue;

@@ -238,16 +238,26 @@ PN<LogEntry> DiveLogDatabase::previousEntry(double start, const NN<BaseString>& 
         uuid);
 }
 
+double DiveLogDatabase::delayAfter(const NN<BaseDictionary>& dive, const NN<LogEntry>& stored, Clock clock) {
+    const double offset = numberOrTextIn(dive, "utc_offset", 0);
+    const double shift =
+        clock == Clock::Watch ? numberIn(stored->dictionary(), "utc_offset", offset) - offset : 0;
+    return stored->start() + shift - numberOrTextIn(dive, "start", 0);
+}
+
 PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fingerprinted fingerprinted,
-                                            Counts counts) const {
-    constexpr double longestGap = 300;    // s, between two records of one start
-    constexpr double typedPrecision = 60; // s
+                                            Counts counts, Clock clock) const {
+    constexpr double longestGap = 300;      // s, between two records of one start
+    constexpr double typedPrecision = 60;   // s
+    constexpr double longestOffset = 86400; // s; no zone is so far from UTC
     const double start = numberOrTextIn(dive, "start", 0), duration = numberOrTextIn(dive, "duration", 0),
                  depth = numberOrTextIn(dive, "max_depth", 0);
+    const double offset = numberOrTextIn(dive, "utc_offset", 0), watch = start + offset;
     const auto canBeSameDive = [&](const NN<LogEntry>& stored) {
         if (!(std::fabs(stored->maxDepth() - depth) <= 0.1 * depth))
             return false;
-        if (duration <= 0 || stored->duration() <= 0 || stored->start() == start)
+        const double delay = delayAfter(dive, stored, clock);
+        if (duration <= 0 || stored->duration() <= 0 || delay == 0)
             return true;
         const bool hasProfile =
             BaseArray::count(BaseDictionary::arrayForKey(stored->dictionary(), "samples")) > 0;
@@ -256,16 +266,17 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
         if (!hasProfile &&
             std::max(duration, stored->duration()) > greatestRatio * std::min(duration, stored->duration()))
             return false;
-        const double pause =
-            std::max(start - stored->start() - stored->duration(), stored->start() - start - duration);
+        const double pause = std::max(-delay - stored->duration(), delay - duration);
         return pause < (hasProfile ? 0 : typedPrecision);
     };
     PN<LogEntry> match;
     SQLWrapper::executeQuery(
         connection_,
-        "SELECT uuid, representation FROM dives WHERE (fingerprint IS NULL OR ?) AND start>=? AND start<=? "
-        "ORDER BY abs(start-?)"_S,
-        fingerprinted == Fingerprinted::Include, start - longestGap, start + longestGap, start,
+        "SELECT uuid, representation FROM dives WHERE (fingerprint IS NULL OR ?1) AND start>=?2 AND "
+        "start<=?3 AND abs(start+coalesce(utc_offset-?4, 0)-?5)<=?6 ORDER BY "
+        "abs(start+coalesce(utc_offset-?4, 0)-?5)"_S,
+        fingerprinted == Fingerprinted::Include, watch - longestOffset, watch + longestOffset,
+        clock == Clock::Watch ? offset : NAN, start, longestGap,
         [&](const PN<BaseString>& uuid, const PN<BaseString>& text) {
             const PN<LogEntry> stored = counts(uuid.nonNull()) ? readEntry(text) : nullptr;
             if (stored && canBeSameDive(stored.nonNull()))
@@ -275,16 +286,14 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
     if (match)
         return match;
 
-    constexpr double longestOffset = 86400; // s; no zone is so far from UTC
-    const double clock = start + numberOrTextIn(dive, "utc_offset", 0);
     // Files hold whole seconds and centimetres, and some programs count 3.28 ft to the metre.
     const double depthError = 0.0051 + 0.0003 * depth;
     SQLWrapper::executeQuery(connection_,
                              "SELECT uuid, representation FROM dives WHERE (fingerprint IS NULL OR ?) AND "
                              "start>=? AND start<=? AND abs(start+coalesce(utc_offset, 0)-?)<=0.5 AND "
                              "abs(duration-?)<=0.5 AND abs(max_depth-?)<=?"_S,
-                             fingerprinted == Fingerprinted::Include, clock - longestOffset,
-                             clock + longestOffset, clock, duration, depth, depthError,
+                             fingerprinted == Fingerprinted::Include, watch - longestOffset,
+                             watch + longestOffset, watch, duration, depth, depthError,
                              [&](const PN<BaseString>& uuid, const PN<BaseString>& text) {
                                  match = counts(uuid.nonNull()) ? readEntry(text) : nullptr;
                                  return !match;

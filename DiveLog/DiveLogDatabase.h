@@ -68,9 +68,16 @@ public:
     // same local clock, duration and depth: not all files tell the zone, or the right one.
     enum class Fingerprinted : uint8_t { Skip, Include };         // dives that have a computer's fingerprint
     using Counts = FunctionRef<bool(const NN<BaseString>& uuid)>; // which of the stored dives count
+    // What tells how far two starts are apart.
+    enum class Clock : uint8_t {
+        UTC,
+        Watch, // "start" + "utc_offset"; still UTC for a stored dive without "utc_offset"
+    };
     PN<LogEntry> entryNearTime(
         const NN<BaseDictionary>& dive, Fingerprinted fingerprinted,
-        Counts counts = [](const NN<BaseString>&) { return true; }) const;
+        Counts counts = [](const NN<BaseString>&) { return true; }, Clock clock = Clock::UTC) const;
+    // How many seconds after such a dive a stored one starts.
+    static double delayAfter(const NN<BaseDictionary>& dive, const NN<LogEntry>& stored, Clock clock);
     // Those of the dives that a computer recorded, newest first.
     NN<BaseStringArray> fingerprintsForComputer(const NN<BaseString>& serial) const;
     PN<BaseString> lastFingerprintForComputer(const NN<BaseString>& serial) const;

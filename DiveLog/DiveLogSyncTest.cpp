@@ -150,6 +150,15 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
          R"("modified":6,"number":1,"computer":{"fingerprint":"f"},)"
          R"("cylinders":[{"name":"Left","oxygen":0.32},{"oxygen":0.5}],"samples":[{"t":0,"gas":1}])",
          true, true},
+        {"gases typed before the record came",
+         R"("modified":5,"number":1,"cylinders":[{"helium":0.1,"oxygen":0.21},{"oxygen":0.4}])" +
+             times(5, R"("cylinders":5)"),
+         R"("modified":4,"number":1,"computer":{"fingerprint":"f"},"cylinders":[{"oxygen":0.32},)"
+         R"({"oxygen":0.21}],"samples":[{"t":0,"gas":0}])" +
+             times(4, R"("computer":4,"samples":4,"cylinders":0.001)"),
+         R"("modified":6,"number":1,"computer":{"fingerprint":"f"},)"
+         R"("cylinders":[{"oxygen":0.32},{"oxygen":0.4}],"samples":[{"t":0,"gas":0}])",
+         true, true},
         {"a removed photo", R"("modified":2,"number":1,"removed_photos":["p"])",
          R"("modified":3,"number":2,"photos":[{"file":"p.jpg","uuid":"p"}])",
          R"("modified":4,"number":2,"photos":[],"removed_photos":["p"])", true, true},

@@ -283,6 +283,14 @@ NN<BaseArray> sortedAs(const PN<BaseArray>& gases, const NN<BaseArray>& cylinder
     return BaseArray::count(sorted) == BaseArray::count(cylinders) ? NN<BaseArray>(sorted) : cylinders;
 }
 
+void copyGas(const NN<BaseDictionary>& source, const NN<BaseDictionary>& cylinder) {
+    // Its oxygen with the helium of another gas would be a third one.
+    if (BaseDictionary::objectForKey(source, "oxygen"))
+        cylinder->removeObjectForKey("helium");
+    for (const KeyRef key : {KeyRef("oxygen"), KeyRef("helium")})
+        copyValue(source, cylinder, key);
+}
+
 // Gives the cylinders of a dive the gases and pressures that the computer knows.
 void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted) {
     const auto typed = makeObject<BaseArray>();
@@ -297,11 +305,8 @@ void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& convert
             cylinders->setObjectAtIndex(i, copyOf(*measured));
             continue;
         }
-        // Its oxygen with the helium of another gas would be a third one.
-        if (BaseDictionary::objectForKey(measured, "oxygen"))
-            known->removeObjectForKey("helium");
-        for (const KeyRef key :
-             {KeyRef("oxygen"), KeyRef("helium"), KeyRef("begin_pressure"), KeyRef("end_pressure")})
+        copyGas(measured.nonNull(), known.nonNull());
+        for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure")})
             copyValue(measured, known.nonNull(), key);
     }
     if (BaseArray::count(cylinders))
@@ -371,10 +376,9 @@ void LogEntry::addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArr
         }
         const NN<BaseDictionary> cylinder =
             asBaseDictionary(BaseArray::objectAtIndex(cylinders, i)).nonNull();
-        // Its helium with the oxygen of another gas would be a third one.
-        if (!BaseDictionary::knownObjectForKey(cylinder, "oxygen"))
-            for (const KeyRef key : {KeyRef("oxygen"), KeyRef("helium")})
-                copyValue(gases[i], cylinder, key);
+        // The diver may have typed a cylinder that the computer doesn't know.
+        if (i <= lastGas || !BaseDictionary::knownObjectForKey(cylinder, "oxygen"))
+            copyGas(gases[i], cylinder);
         for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure"), KeyRef("role")})
             if (!BaseDictionary::knownObjectForKey(cylinder, key))
                 copyValue(gases[i], cylinder, key);

@@ -276,7 +276,7 @@ PN<LogEntry> DiveLogDatabase::entryNearTime(const NN<BaseDictionary>& dive, Fing
         "start<=?3 AND abs(start+coalesce(utc_offset-?4, 0)-?5)<=?6 ORDER BY "
         "abs(start+coalesce(utc_offset-?4, 0)-?5)"_S,
         fingerprinted == Fingerprinted::Include, watch - longestOffset, watch + longestOffset,
-        clock == Clock::Watch ? offset : NAN, start, longestGap,
+        clock == Clock::Watch ? offset : NAN /* NULL, so that no zone counts */, start, longestGap,
         [&](const PN<BaseString>& uuid, const PN<BaseString>& text) {
             const PN<LogEntry> stored = counts(uuid.nonNull()) ? readEntry(text) : nullptr;
             if (stored && canBeSameDive(stored.nonNull()))

@@ -7,6 +7,7 @@
 #include "Sketch/SketchItems.h"
 
 #include <array>
+#include <numeric>
 
 namespace {
 constexpr std::array<const char*, seabedNatureCount> natureNames = {
@@ -131,25 +132,30 @@ NN<BaseDictionary> SeabedGrid::encode() const {
     return stored;
 }
 
-uint32_t SeabedGrid::cellsFor(double length) const {
-    return static_cast<uint32_t>(std::clamp<double>(std::ceil(length / cell - 1e-9), 1, maximumCellsPerSide));
+uint32_t SeabedGrid::cellsFor(double length, uint32_t limit) const {
+    return static_cast<uint32_t>(std::clamp<double>(std::ceil(length / cell - 1e-9), 1, limit));
 }
 
 void SeabedGrid::resize(uint32_t newColumns, uint32_t newRows) {
     if (isEmpty() || (newColumns == columns && newRows == rows))
         return;
-    const SeabedGrid old = *this;
+    const SeabedLattice old = *this;
     columns = newColumns;
     rows = newRows;
-    depths.clear();
-    nature.clear();
-    for (uint32_t row = 0; row < rows; ++row)
-        for (uint32_t column = 0; column < columns; ++column) {
-            const size_t nearest =
-                old.indexOf(std::min(column, old.columns - 1), std::min(row, old.rows - 1));
-            depths.push_back(old.depths[nearest]);
-            nature.push_back(old.hasNatures() ? old.nature[nearest] : SeabedNature::None);
+    const auto resized = [&]<class T>(const std::vector<T>& cells) {
+        std::vector<T> result;
+        result.reserve(cellCount());
+        for (uint32_t row = 0; row < rows; ++row) {
+            const auto first =
+                cells.begin() + static_cast<ptrdiff_t>(old.indexOf(0, std::min(row, old.rows - 1)));
+            result.insert(result.end(), first, first + std::min(columns, old.columns));
+            result.resize(indexOf(columns, row), result.back());
         }
+        return result;
+    };
+    nature.resize(old.cellCount());
+    depths = resized(depths);
+    nature = resized(nature);
 }
 
 void SeabedGrid::coverFrame() {
@@ -157,7 +163,7 @@ void SeabedGrid::coverFrame() {
 }
 
 void SeabedGrid::fitFrame() {
-    resize(cellsFor(frame.x), cellsFor(frame.y));
+    resize(cellsFor(frame.x, maximumReadCellsPerSide), cellsFor(frame.y, maximumReadCellsPerSide));
 }
 
 double SeabedGrid::depthAt(double x, double y) const {
@@ -210,21 +216,21 @@ SeabedGrid SeabedGrid::coarsened(uint32_t factor) const {
     result.step = step;
     result.isStored = isStored;
 
+    const bool isNatureKnown = hasNatures();
     std::vector<float> block;
     for (uint32_t row = 0; row < rows; row += factor)
         for (uint32_t column = 0; column < columns; column += factor) {
             block.clear();
             std::array<uint32_t, seabedNatureCount> natureCounts{};
-            double sum = 0;
             for (uint32_t r = row; r < std::min(row + factor, rows); ++r)
                 for (uint32_t c = column; c < std::min(column + factor, columns); ++c) {
                     const size_t index = indexOf(c, r);
                     block.push_back(depths[index]);
-                    sum += depths[index];
-                    if (hasNatures())
+                    if (isNatureKnown)
                         ++natureCounts[static_cast<size_t>(nature[index])];
                 }
             if (look == SeabedLook::Smooth) {
+                const double sum = std::accumulate(block.begin(), block.end(), 0.0);
                 result.depths.push_back(static_cast<float>(sum / static_cast<double>(block.size())));
             } else { // the median is a depth of a terrace, which a mean isn't
                 const auto median = block.begin() + static_cast<ptrdiff_t>((block.size() - 1) / 2);

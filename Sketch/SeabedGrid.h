@@ -42,7 +42,8 @@ double seabedCellForExtent(double width, double height);
 // metres, positive downwards and negative on land, from -200 to 400 and in steps of 0.1 m. A grid without
 // cells stands for no relief: it is 0 m deep everywhere and nothing changes it.
 struct SeabedGrid : SeabedLattice {
-    static constexpr uint32_t maximumCellsPerSide = 300;
+    static constexpr uint32_t maximumCellsPerSide = 300; // that a sketch stores, and that brushes can shape
+    static constexpr uint32_t maximumReadCellsPerSide = 1200;
     static constexpr double shallowestDepth = -200;
     static constexpr double greatestDepth = 400;
 
@@ -61,7 +62,7 @@ struct SeabedGrid : SeabedLattice {
     // goes on with the depths of its border. What lies beyond a frame that has shrunk stays: it may grow
     // again.
     void coverFrame();
-    // The same without the cells beyond the frame, for those who only read.
+    // For those who only read: without the cells beyond the frame, and with more of them where it has grown.
     void fitFrame();
 
     // Under a point, which may lie beside the grid: there the nearest cell counts.
@@ -98,7 +99,7 @@ struct SeabedGrid : SeabedLattice {
     void fillNature(uint32_t seed, bool isTemperate);
 
     // As many as a side of that length needs, up to the limit.
-    uint32_t cellsFor(double length) const;
+    uint32_t cellsFor(double length, uint32_t limit = maximumCellsPerSide) const;
     // New cells are like the nearest old one.
     void resize(uint32_t newColumns, uint32_t newRows);
 

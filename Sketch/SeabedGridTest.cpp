@@ -71,6 +71,10 @@ TEST(SeabedGrid, endsWithItsFrameForReaders) {
     grid.frame = {1.5, 3};
     grid.fitFrame();
     EXPECT_THAT(grid.depths, ElementsAre(4, 4, 6, 6, 6, 6));
+    grid.frame = {20000, 301};
+    grid.fitFrame();
+    EXPECT_EQ(grid.columns, 1200U);
+    EXPECT_EQ(grid.rows, 301U);
 }
 
 TEST(SeabedGrid, usesNoPartOfAReliefThatIsDamaged) {

@@ -166,7 +166,8 @@ TEST(SketchLoader, shapesTheRelief) {
     seabed.columns = seabed.rows = 300;
     seabed.depths.assign(seabed.cellCount(), 20);
     const auto sketch = parsed(R"({"theme": "chart", "frame": {"width": 300, "height": 300}, "items": [
-        {"type": "area", "kind": "mud", "depth": 10, "points": [[0, 0], [101, 0], [101, 300], [0, 300]]}]})");
+        {"type": "area", "kind": "mud", "depth": 10, "points": [[0, 0], [101, 0], [101, 300], [0, 300]]},
+        {"type": "area", "depth": 44, "points": [[500, 0], [600, 0], [600, 300], [500, 300]]}]})");
     sketch->setObjectForKey(seabed.encode(), "seabed");
     const SketchScene stored(sketch, nullptr, 400, 400, nullptr);
     EXPECT_EQ(stored.content().seabed.columns, 150U);
@@ -176,13 +177,14 @@ TEST(SketchLoader, shapesTheRelief) {
     EXPECT_EQ(stored.content().seabed.natureAt(50, 151), SeabedNature::Mud);
     EXPECT_EQ(stored.content().seabed.natureAt(200, 151), SeabedNature::None);
 
-    // With all the cells that it can have it ends within a larger frame, and its border goes on in the
-    // drawing.
+    // With all the cells that are stored it ends within a larger frame. In the drawing its border goes on,
+    // and so do the shapes.
     sketch->setObjectForKey(parsed(R"({"width": 900, "height": 300})"), "frame");
     const SketchScene grown(sketch, nullptr, 400, 400, nullptr);
     EXPECT_EQ(grown.content().seabed.columns, 150U);
     EXPECT_EQ(grown.content().seabed.cell, 6);
     EXPECT_EQ(grown.groundDepth({93, 151}), 10);
+    EXPECT_EQ(grown.groundDepth({551, 151}), 44);
     EXPECT_EQ(grown.groundDepth({899, 151}), 20);
 }
 

@@ -22,18 +22,14 @@ DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const Scene
     return key;
 }
 
-// Whether the whole line lies over dark water, which no area covers.
-bool isOverDarkWater(const SketchScene& scene, const SketchLine& line) {
+// Not where a relief or a picture shows the ground: its colours change all the time.
+bool isOverDarkGround(const SketchScene& scene, PlanPoint place) {
     const SketchContent& content = scene.content();
-    if (content.hasSeabed() || !content.backgroundFile.empty() ||
-        luminance(scene.depthColor(content.bottomDepth)) >= 0.3)
+    if (content.hasSeabed() || !content.backgroundFile.empty())
         return false;
-    constexpr int stepCount = 50; // a narrower area hides little of a pale line
-    const MeasuredPolyline path(planPoints(scene.linePoints(line)));
-    for (int step = 0; step <= stepCount; ++step)
-        if (scene.depthAreaAt(interpolateAlongPolyline(path, path.length() * step / stepCount)))
-            return false;
-    return true;
+    const SketchArea* area = scene.depthAreaAt(place);
+    return luminance(area ? scene.fillStyleColor(area->kind, area->depth, area->style)
+                          : scene.depthColor(content.bottomDepth)) < 0.3;
 }
 
 // From a route down to what lies under it.
@@ -72,13 +68,13 @@ void addHiddenParts(SketchScene& scene, const SketchLine& route, const ScenePoin
 }
 } // namespace
 
-LineStyle SketchScene::lineStyle(const SketchLine& line) const {
+LineStyle SketchScene::lineStyle(const SketchLine& line, bool isOverDarkGround) const {
     LineStyle style{SketchColors::ink, 1.5};
     if (line.type == SketchLineType::Route)
         style = {SketchColors::route, std::max(options_.textSize * 0.25, 2.0)};
     else if (line.type == SketchLineType::Contour)
         style = {colorFromRGB24(0x1864AB), 1};
-    if (line.type != SketchLineType::Route && isOverDarkWater(*this, line))
+    if (line.type != SketchLineType::Route && isOverDarkGround)
         style.stroke = blendColors(style.stroke, SketchColors::white, 0.7);
     style.stroke = colorOption(line.style, "stroke", style.stroke);
     constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
@@ -126,10 +122,11 @@ void SketchScene::renderLines() {
         const ScenePoints& points = pointsOfLines[number];
         if (line.type == SketchLineType::Wall)
             continue;
-        const LineStyle style = lineStyle(line);
         if (line.type == SketchLineType::Route)
             keepNamesOff(projectPoints(points));
         for (size_t i = 1; i < points.size(); ++i) {
+            const ScenePoint middle = lerpPoint3(points[i - 1], points[i], 0.5);
+            const LineStyle style = lineStyle(line, isOverDarkGround(*this, {middle.x, middle.y}));
             SketchPrimitive segment = makePolylinePrimitive(
                 projectPoints(ScenePoints{points[i - 1], points[i]}), style.stroke, style.width);
             if (line.isDashed) {
@@ -141,7 +138,7 @@ void SketchScene::renderLines() {
             addPrimitive(std::move(segment), segmentKey(*this, points[i - 1], points[i]));
         }
         if (hasDropLines && line.type == SketchLineType::Route)
-            addDropLines(*this, points, style.stroke);
+            addDropLines(*this, points, lineStyle(line).stroke);
         if (line.type == SketchLineType::Contour && line.hasDepth()) {
             const ScenePoint& place = points[points.size() / 2];
             const ScreenPoint middle = projectPoint(place);

@@ -213,8 +213,8 @@ public:
     std::string distanceLabelText(double metres) const;     // "0.5 m" or "66 ft"
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
 
-    // A line as it is drawn; SketchLines.cpp.
-    LineStyle lineStyle(const SketchLine& line) const;
+    // A line as it is drawn; SketchLines.cpp. Over dark ground all but routes are pale.
+    LineStyle lineStyle(const SketchLine& line, bool isOverDarkGround = false) const;
     ScenePoints linePoints(const SketchLine& line) const; // a circle becomes a ring, a polygon is closed
 
     // The depth key for a line in space that has the given one: smaller when a wall or an object behind it

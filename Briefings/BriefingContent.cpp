@@ -255,9 +255,9 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
             append(whole, line, "\n");
         return argument(shortened(whole, longest));
     };
-    std::vector<std::string> emergency = slatePhones();
+    std::vector<std::string> plan = slateRoutes(RouteFigures::LeftOut), emergency = slatePhones();
+    std::ranges::copy(slateSignals(), std::back_inserter(plan));
     std::ranges::reverse_copy(slateHelp(), std::back_inserter(emergency));
-    content->setObjectsForKeys(
-        {{"h-plan", text(slatePlan(RouteFigures::LeftOut))}, {"i-emergency", text(emergency)}});
+    content->setObjectsForKeys({{"h-plan", text(plan)}, {"i-emergency", text(emergency)}});
     return content;
 }

@@ -118,7 +118,7 @@ PN<BaseDictionary> DiveBriefingToPDF::photosTable() const {
     return BaseDictionary::dictionaryWithKeysAndValues({{"sections", groups}});
 }
 
-std::vector<std::string> DiveBriefingToPDF::slatePlan(RouteFigures routeFigures) const {
+std::vector<std::string> DiveBriefingToPDF::slateRoutes(RouteFigures routeFigures) const {
     std::vector<std::string> lines;
     for (const auto& route : BaseDictionary::dictionariesForKey(siteRecord_, "routes")) {
         const std::string name = textOf(route, "name"), direction = textOf(route, "direction");
@@ -134,6 +134,11 @@ std::vector<std::string> DiveBriefingToPDF::slatePlan(RouteFigures routeFigures)
         if (!line.empty())
             lines.push_back(line);
     }
+    return lines;
+}
+
+std::vector<std::string> DiveBriefingToPDF::slateSignals() const {
+    std::vector<std::string> lines;
     for (const auto& signal : BaseDictionary::stringsForKey(siteRecord_, "signals"))
         lines.push_back("• " + vocabularyTitle("hand_signals", signal->text()));
     return lines;
@@ -170,10 +175,21 @@ void DiveBriefingToPDF::addSlateLines(const NN<BaseDictionary>& sections) const 
             BaseArray::arrayWithObjects({row({withWholeNumbers(help[0]), withWholeNumbers(help[1])})}),
             "help");
     }
-    const std::vector<std::string> plan = slatePlan(RouteFigures::Shown), phones = slatePhones();
+    const std::vector<std::string> routes = slateRoutes(RouteFigures::Shown), phones = slatePhones();
     const auto rows = makeObject<BaseArray>();
-    for (size_t i = 0; i < std::max(plan.size(), phones.size()); ++i)
+    for (size_t i = 0; i < std::max(routes.size(), phones.size()); ++i)
         rows->addObject(
-            row({i < plan.size() ? withWholeNumbers(plan[i]) : "", i < phones.size() ? phones[i] : ""}));
+            row({i < routes.size() ? withWholeNumbers(routes[i]) : "", i < phones.size() ? phones[i] : ""}));
     sections->setObjectForKey(rows, "lines");
+
+    constexpr size_t longestCell = 900; // bytes; a cell can't be broken between two pages
+    std::string signals;
+    for (const std::string& signal : slateSignals())
+        append(signals, signal, " ");
+    // No bullet stands alone at the end of a line.
+    const NN<BaseString> text = argument(signals)->stringByReplacingOccurrencesOfString("• ", "•\u00A0"_S);
+    const auto cells = makeObject<BaseArray>();
+    for (const std::string& part : partsOf(withWholeNumbers(text->text()), longestCell))
+        cells->addObject(row({part}));
+    sections->setObjectForKey(cells, "signals");
 }

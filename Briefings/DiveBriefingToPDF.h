@@ -35,11 +35,13 @@ private:
     PN<BaseDictionary> rosterTable() const;
     PN<BaseDictionary> photosTable() const;
     std::string photoPlace(const PN<BaseDictionary>& photo) const;
-    enum class RouteFigures : uint8_t { LeftOut, Shown };                // how deep and how long it is
-    std::vector<std::string> slatePlan(RouteFigures routeFigures) const; // a line each
-    std::vector<std::string> slateHelp() const;                          // the oxygen and the radio channel
+    enum class RouteFigures : uint8_t { LeftOut, Shown };                  // how deep and how long it is
+    std::vector<std::string> slateRoutes(RouteFigures routeFigures) const; // a line each
+    std::vector<std::string> slateSignals() const;
+    std::vector<std::string> slateHelp() const; // the oxygen and the radio channel
     std::vector<std::string> slatePhones() const;
-    // The help comes above all else, so that no long text takes its room; plan and phones stand side by side.
+    // The help comes above all else, so that no long text takes its room; routes and phones stand side by
+    // side. The signals follow each other in one cell, or they alone would often fill a second page.
     void addSlateLines(const NN<BaseDictionary>& sections) const;
 
     const Owned<SiteBriefing> site_;

@@ -7,6 +7,7 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <cstdlib>
 #include <filesystem>
 #include <sstream>
@@ -114,13 +115,21 @@ TEST(DiveBriefingToPDF, putsWhatADiverNeedsFirstOnTheSlate) {
                                 HasSubstr("N · 18 m · 45 min"), HasSubstr("Along the wall")));
     for (int i = 1; i <= 5; ++i)
         EXPECT_THAT(pages[0] + pages[1], HasSubstr("+20 12 " + std::to_string(i) + " 34"));
+    std::string front = pages[0] + pages[1];
+    std::ranges::replace(front, '\n', ' '); // a signal may go on in the next line
     for (const BriefingVocabularyEntry& signal : findVocabulary("hand_signals")->entries)
-        EXPECT_THAT(pages[0] + pages[1], HasSubstr("• " + std::string(signal.title)));
+        EXPECT_THAT(front, HasSubstr("• " + std::string(signal.title)));
 
     // Without one there is room for all of it.
     record.replace(record.find("sketches"), 8, "none");
     EXPECT_THAT(pagesOf(record + "}")[0],
                 AllOf(HasSubstr("+20 12 5 34"), HasSubstr("Show me your pressure")));
+
+    // Signals alone fill no second page.
+    EXPECT_THAT(
+        pagesOf(
+            R"({"sketches": [{"frame": {"width": 50, "height": 40}}], "routes": [{"name": "N", "direction": "Along the wall"}], "signals": ["1", "2", "3", "4", "5", "6", "7", "8", "9", "10", "11", "12"]})"),
+        ElementsAre(HasSubstr("• 1 • 2 • 3"), HasSubstr("After the dive")));
 
     // A long text keeps the oxygen off no first page.
     const std::string longName(500, 'x');

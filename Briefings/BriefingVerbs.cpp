@@ -126,7 +126,7 @@ void DiveBriefingsTarget::addSiteVerbs() {
 void DiveBriefingsTarget::addPictureVerbs() {
     BriefingLibrary& library = *library_;
     addAPI("images_directory"_S, [&library](ApiHandlerContext& context) {
-        answerRecord(context, "path", imagesDirectoryFor(context, library));
+        answerRecord(context, "path", imagesDirectoryFor(context, library), "site_id");
     });
     addAPI("add_image"_S, [&library](ApiHandlerContext& context) {
         const PN<BaseString> path = textFor(context, "path");

@@ -222,11 +222,12 @@ TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
 
     // So does one whose deletion this device has yet to hear of, but not from a later deletion.
     Device fresh;
-    BaseDate::setSimulatedTime(BaseDate::getTimestamp() + 1000);
+    const double now = std::floor(BaseDate::getTimestamp()) + 1000;
+    BaseDate::setSimulatedTime(now);
     fresh.library->importSites(file.nonNull());
     EXPECT_TRUE(fresh.library->resetSync());
     const auto deleteElsewhere = [&](double secondsAgo) {
-        const std::string time = std::to_string(std::floor(BaseDate::getTimestamp() - secondsAgo));
+        const std::string time = std::to_string(now - secondsAgo);
         return idsIn(fresh.library
                          ->applyRemoteChanges(parsed(
                              R"({"deleted": [{"kind": "site", "id": "wreck", "deleted": )" + time + "}]}"))
@@ -235,7 +236,7 @@ TEST_F(BriefingLibraryTest, sendsSitesInAFile) {
     };
     EXPECT_EQ(deleteElsewhere(500), "");
     EXPECT_EQ(deleteElsewhere(400), "");
-    EXPECT_GT(fresh.modified("wreck"), BaseDate::getTimestamp() - 400) << "others know the deletion";
+    EXPECT_GT(fresh.modified("wreck"), now - 400) << "others know the deletion";
     EXPECT_EQ(idsIn(fresh.library->pendingChanges(100), "records"), "reef wreck ");
     EXPECT_EQ(deleteElsewhere(-10), "site:wreck ");
     BaseDate::resetSimulatedTime();

@@ -103,7 +103,8 @@ public:
     // What searches look through: a line for each text, without diacritics, in lower case.
     NN<BaseString> searchText() const;
     // What lists show: the main keys, "profile" (up to 48 depths), "photo_count", "cover" and the differences
-    // from the plan.
+    // from the plan. It is stored with the dive: one that is there already keeps its old summary until it is
+    // written again.
     NN<BaseDictionary> listSummary() const;
     // {"max_depth", "run_time", "depth_difference", "run_time_difference", "matches"} for a dive with a plan
     // that a computer recorded; else null.

@@ -49,7 +49,7 @@ public:
     NN<BaseDictionary> saveState() const;
     // False for what is no state, and then nothing changes. A dive in progress that can't be read is dropped:
     // the diver is at the surface then, with the tissues of the dive before it.
-    bool restoreState(const NN<BaseDictionary>& givenState);
+    bool restoreState(const NN<BaseDictionary>& state);
 
     // A dive of the log as if it were dived now, with a computer of its own: DiveComputerReplay.cpp. The
     // setup for it, and a result as that of replayComputerDive with "finished", what endDive answers; null

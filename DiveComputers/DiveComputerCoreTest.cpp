@@ -463,24 +463,6 @@ TEST(DiveComputerCore, restoresWhatHostsMakeOfAState) {
     state->setObjectsForKeys({{"saved_by", "a host"}, {"version", 2}});
     ASSERT_TRUE(host->restoreState(state));
     EXPECT_EQ(json(host.screen()), before);
-
-    // An earlier version had times of its own, which were ahead of the host's.
-    constexpr double ahead = -5000;
-    state->setObjectForKey(ahead, "clock_offset");
-    const auto move = [](const PN<BaseDictionary>& times, std::initializer_list<KeyRef> keys) {
-        for (const KeyRef key : keys)
-            times->setObjectForKey(numberOf(times, key) + ahead, key);
-    };
-    move(state, {"last_sample", "last_model", "last_log", "no_fly_until"});
-    move(BaseDictionary::dictionaryForKey(state, "dive"), {"start", "last_sample"});
-    move(BaseDictionary::dictionaryForKey(state, "previous_dive"), {"start"});
-    ASSERT_TRUE(host->restoreState(state));
-    EXPECT_EQ(json(host.screen()), before);
-    host.goTo(0, 3 * minute);
-    host.goTo(0, 2 * minute);
-    const PN<BaseDictionary> dive = BaseDictionary::dictionaryForKey(host->endDive(), "dive");
-    EXPECT_EQ(numberOf(dive, "start"), start + 50 * minute + 10);
-    EXPECT_NEAR(numberOf(dive, "duration"), 25 * minute, 20);
 }
 
 TEST(DiveComputerCore, lostReadingsHideNoStops) {

@@ -10,24 +10,6 @@ namespace {
 double celsius(double kelvin) {
     return temperatureFromKelvin(kelvin, TemperatureUnit::Celsius);
 }
-
-// An earlier version had a time of its own, which was so much ahead of the host's.
-NN<BaseDictionary> inHostTime(const NN<BaseDictionary>& state) {
-    const double ahead = BaseDictionary::numberForKey(state, "clock_offset", 0);
-    if (ahead == 0)
-        return state;
-    const NN<BaseDictionary> moved = copyOf(*state);
-    const auto move = [ahead](const PN<BaseDictionary>& dictionary, std::initializer_list<KeyRef> keys) {
-        for (const KeyRef key : keys)
-            if (const double time = BaseDictionary::numberForKey(dictionary, key, 0); time > 0)
-                dictionary->setObjectForKey(time - ahead, key);
-    };
-    move(moved,
-         {"dive_event_since", "last_sample", "last_model", "last_log", "sensor_limit_since", "no_fly_until"});
-    for (const KeyRef dive : {KeyRef("dive"), KeyRef("previous_dive")})
-        move(BaseDictionary::dictionaryForKey(moved, dive), {"start", "last_sample"});
-    return moved;
-}
 } // namespace
 
 NN<BaseDictionary> DiveComputerCore::saveState() const {
@@ -73,8 +55,7 @@ NN<BaseDictionary> DiveComputerCore::saveState() const {
     return state;
 }
 
-bool DiveComputerCore::restoreState(const NN<BaseDictionary>& givenState) {
-    const NN<BaseDictionary> state = inHostTime(givenState);
+bool DiveComputerCore::restoreState(const NN<BaseDictionary>& state) {
     const auto number = [&](KeyRef key, double defaultValue = 0) {
         return BaseDictionary::numberForKey(state, key, defaultValue);
     };

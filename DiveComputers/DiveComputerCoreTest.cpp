@@ -874,12 +874,18 @@ TEST(DiveComputerCore, aDiveWithoutReadingsForHoursIsOver) {
             EXPECT_NEAR(numberOf(dive, "duration"), end, 10);
         }
 
-    // So is one of a diver who had surfaced when the readings ended.
-    Host host;
-    host.goTo(20, minute);
-    host.goTo(0, 3 * minute);
-    host.sample(host.time() + 30 * minute, 1.5);
-    EXPECT_FALSE(host->isDiving());
+    // Sooner when he had surfaced, or was where some watches fall silent; at 3 m he may have a long stop.
+    constexpr struct {
+        double lastDepth, minutes;
+        bool isOver;
+    } rows[] = {{0, 30, true}, {2.4, 16, true}, {2.4, 14, false}, {3, 170, false}};
+    for (const auto& [lastDepth, minutes, isOver] : rows) {
+        Host host;
+        host.goTo(20, minute);
+        host.goTo(lastDepth, 3 * minute);
+        host.sample(host.time() + minutes * minute, 1.5);
+        EXPECT_NE(host->isDiving(), isOver) << lastDepth << " " << minutes;
+    }
 }
 
 TEST(DiveComputerCore, theRecordEndsWhereTheDiverSurfaced) {

@@ -18,7 +18,7 @@ void DiveComputerCore::registerSample(double time, double depth, double temperat
     if (time < last.time) { // the clock was set back
         recent_.clear();
         submergedSince_ = lastSurfaceUpdate_ = 0;
-    } else if (ReadingClock::isDiveOver(last.time, time, surfacedSince_ > 0)) {
+    } else if (ReadingClock::isDiveOver(last, time, surfacedSince_ > 0)) {
         if (dive_)
             finishDive(surfacedSince_ > 0 ? surfacedSince_ : last.time);
         submergedSince_ = 0;

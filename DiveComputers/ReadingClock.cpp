@@ -37,8 +37,10 @@ bool ReadingClock::follow(const Reading& reading, bool isDiving, const PN<Logged
     return true;
 }
 
-bool ReadingClock::isDiveOver(double lastTime, double time, bool hadSurfaced) {
-    return time - lastTime > (hadSurfaced ? 5 * minute : 3 * hour);
+bool ReadingClock::isDiveOver(const Reading& last, double time, bool hadSurfaced) {
+    constexpr double aboveStops = 2.5; // m; the last stop is at 3 m, and he may stay there for long
+    const double longest = hadSurfaced ? 5 * minute : last.depth < aboveStops ? 15 * minute : 3 * hour;
+    return time - last.time > longest;
 }
 
 bool ReadingClock::isJump(const Reading& from, const Reading& to) {

@@ -21,9 +21,9 @@ public:
     double latest() const { return latest_; }
     double olderSince() const { return olderSince_; } // the first of the older ones
 
-    // Whether the dive was over before a reading came: after three hours without one, and after five minutes
-    // when he had surfaced.
-    static bool isDiveOver(double lastTime, double time, bool hadSurfaced);
+    // Whether the dive was over before a reading came: after three hours without one, after 15 minutes when
+    // he was just below the surface, where some watches fall silent, and after five when he had surfaced.
+    static bool isDiveOver(const Reading& last, double time, bool hadSurfaced);
     // Whether nobody gets so fast from the surface to a depth, or back.
     static bool isJump(const Reading& from, const Reading& to);
     // Whether the sensor may have failed when he seems to have surfaced: after such a jump, and when readings

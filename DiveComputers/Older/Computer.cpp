@@ -288,7 +288,7 @@ void Computer::registerPressure(double ambientPressure, double temperature, doub
     lastDepth_ = reading.depth;
     if (time < last.time) { // the clock was set back
         thresholdSince_ = 0;
-    } else if (ReadingClock::isDiveOver(last.time, time, dive_ && thresholdSince_ > 0)) {
+    } else if (ReadingClock::isDiveOver(last, time, dive_ && thresholdSince_ > 0)) {
         if (dive_)
             finishDive();
         thresholdSince_ = 0;

@@ -237,12 +237,13 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
     if (breathingMode_ == BreathingMode::ClosedCircuit)
         return {{depth, diluent()}};
     // The gas of a shallower level may be deadly where the ascent to it begins, and a bottom gas at the
-    // surface.
-    if (imposedGas_ &&
-        (isEqualObjects(imposedGas_, currentGas_) || isUsable(*imposedGas_, currentDepth_, maximumPPO2)))
+    // surface. There it is breathed as long as it keeps the diver awake.
+    const bool isAscent = depth < currentDepth_;
+    if (imposedGas_ && (isEqualObjects(imposedGas_, currentGas_) ||
+                        (isAscent ? isUsable(*imposedGas_, currentDepth_, maximumPPO2)
+                                  : keepsDiverAwake(*imposedGas_, currentDepth_, maximumPPO2))))
         return {{depth, imposedGas_}};
     const ComputationParameters::StopDepths stops = parameters_->getStopDepths();
-    const bool isAscent = depth < currentDepth_;
     if (isAscent && currentDepth_ <= stops.last && isUsable(*currentGas_, depth, maximumPPO2))
         return {{depth, currentGas_}};
     return GasManager::travelLegs(currentDepth_, depth, currentGas_, imposedGas_,
@@ -343,6 +344,13 @@ double SaturationComputer::pressureAt(double depth) const {
 bool SaturationComputer::isUsable(const GasBlend& gas, double depth, double maximumPPO2) const {
     return gas.usabilityAtDepth(depth, water_, maximumPPO2, parameters_->getMaxPPO2().deco) ==
            GasUsability::Usable;
+}
+
+bool SaturationComputer::keepsDiverAwake(const GasBlend& gas, double depth, double maximumPPO2) const {
+    constexpr double leanest = 0.16; // atm
+    return gas.usabilityAtDepth(depth, water_, maximumPPO2, parameters_->getMaxPPO2().deco) !=
+               GasUsability::TooRich &&
+           gas.getPPO2AtPressure(pressureAt(depth)) >= leanest;
 }
 
 PN<GasBlend> SaturationComputer::gasToWorkOn() const {

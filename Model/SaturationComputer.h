@@ -84,6 +84,8 @@ private:
     PN<GasBlend> diluent() const;
     double pressureAt(double depth) const;
     bool isUsable(const GasBlend& gas, double depth, double maximumPPO2) const;
+    // Also on less oxygen than a gas needs to be chosen.
+    bool keepsDiverAwake(const GasBlend& gas, double depth, double maximumPPO2) const;
     PN<GasBlend> bestGasAt(double depth, double maximumPPO2) const; // the richest usable one
     PN<GasBlend> gasToWorkOn() const; // the current gas, unless another is within the limits in its place
     void startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth);
@@ -106,8 +108,7 @@ private:
     double gradientFactorAtDepth(double depth) const;
     double clampedGradientFactorAtDepth(double depth) const; // the low one below the first stop
     double deepestCeiling(const NN<Tissues>& tissues, double gradientFactor) const;
-    PN<GasBlend> gasAtStop(double depth) const; // to breathe; null when none can be
-    bool keepsDiverAwake(const GasBlend& gas, double depth) const;
+    PN<GasBlend> gasAtStop(double depth) const;  // to breathe; null when none can be
     PN<GasBlend> gasForStop(double depth) const; // to time the stop with
 
     const Owned<ComputationParameters> parameters_;

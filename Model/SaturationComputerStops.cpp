@@ -221,17 +221,11 @@ double SaturationComputer::timeToLeave(const NN<Tissues>& arrival, const GasBlen
 PN<GasBlend> SaturationComputer::gasAtStop(double depth) const {
     if (breathingMode_ == BreathingMode::ClosedCircuit)
         return diluent();
-    if (imposedGas_ && isUsable(*imposedGas_, depth, parameters_->getMaxPPO2().deco))
-        return imposedGas_;
-    const PN<GasBlend> best = bestGasAt(depth, parameters_->getMaxPPO2().deco);
-    return isLive_ || (best && keepsDiverAwake(*best, depth)) ? best : nullptr;
-}
-
-bool SaturationComputer::keepsDiverAwake(const GasBlend& gas, double depth) const {
-    constexpr double leanest = 0.16; // atm
     const double maximumPPO2 = parameters_->getMaxPPO2().deco;
-    return gas.usabilityAtDepth(depth, water_, maximumPPO2, maximumPPO2) != GasUsability::TooRich &&
-           gas.getPPO2AtPressure(pressureAt(depth)) >= leanest;
+    if (imposedGas_ && isUsable(*imposedGas_, depth, maximumPPO2))
+        return imposedGas_;
+    const PN<GasBlend> best = bestGasAt(depth, maximumPPO2);
+    return isLive_ || (best && keepsDiverAwake(*best, depth, maximumPPO2)) ? best : nullptr;
 }
 
 PN<GasBlend> SaturationComputer::gasForStop(double depth) const {

@@ -88,6 +88,14 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
          "36/0.6 30/2 24/5 18/15 12/123 6/58",
          "0 O2, 4 8/70, 6 O2",
          {.low = 0.3, .high = 0.85, .lastStop = 6, .stopStep = 6}},
+        {"at a lake the gas of the level from the surface on, though it is a little lean there",
+         {{{60, 25, "Trimix 18/45"}}, {"Trimix 18/45", "EAN 50"}, DiveMode::OpenCircuit, 372},
+         "33/0.3 30/1 27/1 24/1 21/1 18/1 15/2 12/4 9/6 6/11 3/24",
+         "0 18/45, 21 50%"},
+        {"higher up it holds too little oxygen to begin with",
+         {{{60, 25, "Trimix 18/45"}}, {"Trimix 18/45", "EAN 50"}, DiveMode::OpenCircuit, 1300},
+         "33/0.3 30/1 27/1 24/1 21/1 18/2 15/2 12/4 9/7 6/14 3/34",
+         "0 50%, 18 18/45, 21 50%"},
     };
     for (const auto& row : rows) {
         const NN<ComputedDive> dive = planned(computationParameters(row.settings), row.dive);

@@ -99,7 +99,7 @@ struct OxygenRisk {
     bool isPPO2High() const { return ppo2 - 1.4 > 0.04; }
     bool isAboveSetPoint() const { return setPoint > 0 && ppo2 > setPoint + 0.04; }
     bool isPPO2TooLowToLive() const { return lowestPPO2 < 0.16; }
-    bool isPPO2Low() const { return lowestPPO2 < 0.18; }
+    bool isPPO2Low() const { return lowestPPO2 <= highestLowPPO2; }
 
     NN<BaseString> text() const {
         const NN<BaseString> warning = localized("WARNING"_S);

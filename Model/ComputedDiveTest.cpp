@@ -48,6 +48,7 @@ TEST(Phase, warnsOfWhatIsBreathed) {
         {"EAN 50", {.startDepth = 21.1, .endDepth = 21.1, .isInDecompressionZone = true}, 0, ""},
         {"EAN 50", {.startDepth = 24, .endDepth = 24}, 0, "3 PPO2_CRITICALLY_HIGH (1.70) DURING_LEVEL"},
         {"Trimix 15/55", {.startDepth = 1, .endDepth = 1}, 0, "2 PPO2_TOO_LOW (0.17) DURING_LEVEL"},
+        {"Trimix 18/45", {.surfacePressure = 100000}, 0, ""}, // 0.178 atm, which would read 0.18 < 0.18
         {"Trimix 12/60", {.startDepth = 4, .endDepth = 4}, 0, "3 PPO2_CRITICALLY_LOW (0.17) DURING_LEVEL"},
         // Rounding does not make it more than 40 m of narcosis.
         {"Air",

@@ -152,7 +152,8 @@ TEST(DivePlanGeneratorTest, theSummaryWarnsOfALeanGas) {
         {{{{10, 5}}, {"Trimix 10/70"}}, "WARNING PPO2 0.10 < 0.16\n", "#ff8000"},
         {{{{20, 10}}, {"Trimix 17/30"}}, "CAUTION PPO2 0.17 < 0.18\n", "#ffff00"},
         {{{{20, 10}}, {"Trimix 18/45"}}, "", "#b0e46e"},
-        {{{{20, 10}}, {"Air"}, DiveMode::OpenCircuit, 3000}, "", "#b0e46e"}, // the air of that place
+        {{{{20, 10}}, {"Trimix 18/45"}, DiveMode::OpenCircuit, 100}, "", "#b0e46e"}, // 0.178
+        {{{{20, 10}}, {"Air"}, DiveMode::OpenCircuit, 3000}, "", "#b0e46e"},         // the air of that place
         {{{{50, 10}}, {"Trimix 10/70"}, DiveMode::ClosedCircuitRebreather}, "", "#5cc7f7"},
     };
     for (const auto& [planned, warning, color] : cases) {

@@ -120,7 +120,7 @@ void Phase::checkPPO2(double depth, IssuePlace place) {
         segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= deepestRichStop);
     if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
         warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyLow, ppo2);
-    else if (ppo2 < low)
+    else if (ppo2 <= highestLowPPO2)
         warn(ValidationSeverity::Warning, IssueCode::PPO2TooLow, ppo2);
     else if (ppo2 > high && !isRelaxed)
         warn(ValidationSeverity::Warning, IssueCode::PPO2TooHigh, ppo2);

@@ -13,6 +13,9 @@ constexpr SmartEnumBase namesOf(BreathingMode) {
     return "OC, CCR, BO,U8";
 }
 
+// Below 0.18 atm of oxygen a diver is cautioned. What is above this one reads 0.18 as well, and is left out.
+constexpr double highestLowPPO2 = 0.175;
+
 // One segment of a computed dive: a descent, an ascent, a level, or a stop. Depths in m, times in s from the
 // start of the dive, pressures in Pa, partial pressures in atm. The saturation computer makes and fills it;
 // the computed dive adds gas switches, oxygen exposure and gas volumes and then asks it for its warnings.

@@ -317,8 +317,7 @@ GasUsability GasBlend::usabilityAtDepth(double depth, WaterColumn water, double 
     const double ppo2 = getPPO2AtPressure(absolutePressureAtDepth(depth, water));
     if (std::isnan(switchDepth_))
         return usabilityFor(ppo2, maximumPPO2 + slack);
-    const double limit = std::min(getMaximumOperatingDepth(switchPPO2, water), switchDepth_);
-    return depth > limit + slack ? GasUsability::TooRich : usabilityFor(ppo2, INFINITY);
+    return depth > switchDepth_ + slack ? GasUsability::TooRich : usabilityFor(ppo2, switchPPO2 + slack);
 }
 
 std::weak_ordering GasBlend::compareForDepth(const GasBlend& other, double depth, WaterColumn water,

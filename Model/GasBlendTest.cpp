@@ -85,6 +85,15 @@ TEST(GasBlendTest, knowsWhereItCanBeBreathed) {
 
     const auto oxygen = makeObject<GasBlend>(1.0, 0.0), nitrox = makeObject<GasBlend>(0.32, 0.0);
     EXPECT_EQ(oxygen->getEquivalentAirDepth(6, water, 0), 0);
+    // 1.6 atm are reached a little above 20 ft, also for a gas that is meant for that stop.
+    for (const double switchDepth : {double{NAN}, 20 * foot, 30 * foot}) {
+        oxygen->setSwitchDepth(switchDepth);
+        const auto usabilityAt = [&](double depth) {
+            return oxygen->usabilityAtDepth(depth, {WaterType::Salt1030, standardAtmosphere}, 1.6, 1.6);
+        };
+        EXPECT_EQ(usabilityAt(20 * foot), GasUsability::Usable) << switchDepth;
+        EXPECT_EQ(usabilityAt(21 * foot), GasUsability::TooRich) << switchDepth;
+    }
     EXPECT_NEAR(nitrox->getPPO2AtPressure(141000), 1.39 * 0.32, 1e-12);
     // On a loop the diluent's inert gases share what the setpoint leaves.
     const auto trimix = makeObject<GasBlend>(0.2, 0.4);

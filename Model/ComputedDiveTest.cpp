@@ -242,6 +242,25 @@ TEST(GasPlanningTest, agreesWithACalculationByHand) {
     }
 }
 
+// Two divers breathe 80 l/min for a minute at the level and for three minutes at the stop, and no others.
+TEST(GasPlanningTest, countsTheStopsNearTheSurfaceInAnyUnits) {
+    BaseAutoreleasePool pool;
+    const GasPlanningSettings settings(*computationParameters(0.3, 0.85), *makeObject<DiveParameters>());
+    for (const double depth : {6.0, 20 * foot}) {
+        GasVolumes rockBottom;
+        accumulateRockBottom(*finished({phase({.startDepth = depth, .endDepth = depth, .duration = 60}),
+                                        phase({.type = PhaseType::DecoStop,
+                                               .startDepth = depth,
+                                               .endDepth = depth,
+                                               .duration = 180})}),
+                             settings, rockBottom);
+        EXPECT_NEAR(rockBottom["AIR"],
+                    80 * 4 * absolutePressureAtmAtDepth(depth, {settings.waterType, standardAtmosphere}),
+                    1e-6)
+            << depth;
+    }
+}
+
 TEST(ComputedDive, warnsOfOxygenExposure) {
     BaseAutoreleasePool pool;
     const struct {

@@ -61,10 +61,9 @@ double inWholeNanometres(double metres) {
 }
 
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum) {
-    constexpr double slack = 0.15; // m, on both sides of a step
     double stop = std::trunc(depth / step) * step;
-    bool isOnStep = std::abs(depth - stop) < slack;
-    if (!isOnStep && step - std::abs(depth - stop) < slack) {
+    bool isOnStep = std::abs(depth - stop) < stopSlack;
+    if (!isOnStep && step - std::abs(depth - stop) < stopSlack) {
         stop += step;
         isOnStep = true;
     }

@@ -55,7 +55,8 @@ int rangeStatus(double value, double low, double high);
 // a level beside a stop makes another dive than one on it.
 double inWholeNanometres(double metres);
 
-// A depth as a decompression stop, at least `minimum`. A depth within 0.15 m of a step counts as lying on it.
+constexpr double stopSlack = 0.15; // m; a depth that is nearer to a stop counts as lying on it
+// A depth as a decompression stop, at least `minimum`.
 enum class StopRounding { StepAbove, StepAtOrAbove, StepAtOrBelow };
 double roundStopDepth(double depth, StopRounding rounding, double step, double minimum);
 

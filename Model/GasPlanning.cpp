@@ -36,7 +36,8 @@ PhaseIterator findAscent(const std::vector<Phase*>& phases) {
 
 bool isShallowStop(const Phase& phase) {
     const bool isStop = phase.getType() == PhaseType::DecoStop || phase.getType() == PhaseType::SafetyStop;
-    return isStop && phase.getEndDepth() <= 6;
+    constexpr double deepest = 6; // m, or 20 ft
+    return isStop && phase.getEndDepth() < deepest + stopSlack;
 }
 
 bool isRequired(const ComputedDive& dive, const NN<GasBlend>& gas) {

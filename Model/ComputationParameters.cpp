@@ -87,7 +87,9 @@ ComputationParameters::Rates ComputationParameters::getRates() const {
 }
 
 ComputationParameters::StopDepths ComputationParameters::getStopDepths() const {
-    return {modeValues().lastStopDepth, modeValues().stopDepthStep};
+    const double last = modeValues().lastStopDepth, step = modeValues().stopDepthStep;
+    const double stop = roundStopDepth(last, StopRounding::StepAtOrAbove, step, 0); // 20 ft for 6.0959 m
+    return {last - stop < stopSlack ? stop : last, step};
 }
 
 ComputationParameters::SurfaceAirConsumption ComputationParameters::getSurfaceAirConsumption() const {

@@ -74,9 +74,10 @@ void SaturationComputer::ascendWithStops(double targetDepth, uint32_t index) {
                                                                      : rates.ascentToSurface;
         }
         Stop stop = findNextStop(computedDive_->getTissuesEndOfDive(), rate);
-        if (targetDepth > stop.depth) {
+        if (targetDepth > stop.depth - stopSlack) { // the stop lies on the level, or above it
+            if (targetDepth > stop.depth + stopSlack)
+                firstStopDepth_ = 0;
             stop.depth = targetDepth;
-            firstStopDepth_ = 0;
         }
         travelTo(stop.depth, hasStopped ? maximumPPO2.deco : maximumPPO2.work, index);
         if (!(stop.depth > targetDepth))

@@ -96,6 +96,11 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
          {{{60, 25, "Trimix 18/45"}}, {"Trimix 18/45", "EAN 50"}, DiveMode::OpenCircuit, 1300},
          "33/0.3 30/1 27/1 24/1 21/1 18/2 15/2 12/4 9/7 6/14 3/34",
          "0 50%, 18 18/45, 21 50%"},
+        {"one stop at 20 ft, and one with the level at 30 ft, though a host sends a little less for both",
+         {{{150 * foot, 25}, {9.1439, 2}}},
+         "21.34/0.3333 18.29/1 15.24/1 12.19/3 9.144/3 6.096/52",
+         "0 Air",
+         {.low = 0.3, .high = 0.85, .units = UnitsMode::Imperial, .lastStop = 6.0959}},
     };
     for (const auto& row : rows) {
         const NN<ComputedDive> dive = planned(computationParameters(row.settings), row.dive);

@@ -9,18 +9,22 @@ extern "C" {
 
 bool ShotFinder::beginsShot(const AVFrame& frame, const AVFrame& next) {
     constexpr double suddenness = 3;
-    constexpr double noise = 2;     // bytes, of all components together
-    constexpr int nearlyPlain = 28; // bytes; black is 16 in most films, and white 235
+    constexpr double noise = 2; // bytes, of all components together
     if (lastChange_ < 0)
         frame_ = sketchOf(frame);
     const Sketch nextSketch = sketchOf(next);
     const double change = difference(frame_, nextSketch);
     const bool isSudden = lastChange_ > suddenness * std::max(change, changeBefore_) + noise;
-    // A fade from one shot to the next turns where the picture is plainest.
-    const int distance = distanceFromPlain(frame_);
-    const bool isPlain = distance < nearlyPlain;
-    const bool endsFade = isPlain && !hasFaded_ && distanceFromPlain(nextSketch) >= distance;
-    hasFaded_ = isPlain && (hasFaded_ || endsFade);
+    // A fade from one shot to the next turns where the picture is black or white, or where the next one is
+    // clearly less so: two frames of a slow fade are often equally dark.
+    constexpr int plain = 1, nearlyPlain = 12, clearly = 2; // bytes of brightness
+    const bool hasFullRange = frame.color_range == AVCOL_RANGE_JPEG;
+    const int distance = distanceFromPlain(frame_, hasFullRange);
+    const int nextDistance = distanceFromPlain(nextSketch, hasFullRange);
+    const bool isNearlyPlain = distance < nearlyPlain;
+    const bool endsFade =
+        isNearlyPlain && !hasFaded_ && (distance <= plain || nextDistance > distance + clearly);
+    hasFaded_ = isNearlyPlain && (hasFaded_ || endsFade);
     frame_ = nextSketch;
     changeBefore_ = lastChange_;
     lastChange_ = change;
@@ -28,10 +32,11 @@ bool ShotFinder::beginsShot(const AVFrame& frame, const AVFrame& next) {
 }
 
 // Of the picture from black or white, in bytes of brightness. Specks don't count.
-int ShotFinder::distanceFromPlain(const Sketch& sketch) {
+int ShotFinder::distanceFromPlain(const Sketch& sketch, bool hasFullRange) {
+    const int black = hasFullRange ? 0 : 16, white = hasFullRange ? 255 : 235;
     const auto& brightness = sketch[0];
     const size_t specks = brightness.size() / 16;
-    return std::min<int>(brightness[brightness.size() - specks], 255 - brightness[specks]);
+    return std::min(brightness[brightness.size() - specks] - black, white - brightness[specks]);
 }
 
 ShotFinder::Sketch ShotFinder::sketchOf(const AVFrame& frame) {

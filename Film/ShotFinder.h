@@ -18,7 +18,7 @@ private:
     using Sketch = std::array<std::array<uint8_t, 1024>, 3>;
     static Sketch sketchOf(const AVFrame& frame);
     static double difference(const Sketch& a, const Sketch& b); // in bytes
-    static int distanceFromPlain(const Sketch& sketch);
+    static int distanceFromPlain(const Sketch& sketch, bool hasFullRange);
 
     Sketch frame_{};
     double lastChange_ = -1; // below 0 before the first frame

@@ -380,6 +380,9 @@ TEST_F(VideoCorrectionThreads, samplesShowTheirOwnTime) {
         {red + "2.2,fade=out:0:20" + red + "0.2" + red + "1,fade=in:3:5",
          "rrrkKRKkrr",
          {0, 5, 10, 15, 20, 22, 24, 25, 30, 33}},
+        {red + "8.2,fade=out:0:80" + red + "0.2" + red + "1,fade=in:3:5",
+         "rrrrrrrrrrrrkkkkKkRKkrr",
+         {0, 5, 10, 15, 20, 25, 30, 35, 40, 45, 50, 55, 60, 65, 70, 75, 79, 80, 82, 84, 85, 90, 93}},
     };
     for (const auto& [inputs, expectedColors, expectedTimes] : cases)
         for (const char* options : {"-g 1000 -sc_threshold 0", "-g 5"}) {

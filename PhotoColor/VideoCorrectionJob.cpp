@@ -291,15 +291,18 @@ std::string FilmCorrection::correctFrame(double time) {
         correctorTime_ = fit.isSteady ? time : -correctorLife;
         correctorScene_ = scene;
     }
-    // A faded frame is corrected in its full light, so that the new film fades as evenly.
-    const bool isFaded = fit.light < 1;
-    if (isFaded) {
-        const double factor = 1 / std::max(fit.light, 1.0 / 64);
-        changeLight(view, factor, -fit.white * factor);
+    // A faded frame is corrected in its full light, so that the new film fades as evenly. Next to black or
+    // white it tells no colours; what still stands out there, such as a title or a torch, isn't faded.
+    constexpr double leastLight = 1.0 / 16;
+    bool hasColours = true;
+    if (fit.light >= leastLight) {
+        const bool isFaded = fit.light < 1;
+        if (isFaded)
+            changeLight(view, 1 / fit.light, -fit.white / fit.light);
+        hasColours = corrector_->apply(view, view);
+        if (isFaded)
+            changeLight(view, fit.light, fit.white);
     }
-    const bool hasColours = corrector_->apply(view, view);
-    if (isFaded)
-        changeLight(view, fit.light, fit.white);
     uint8_t* const brightness = encodedFrame_.data();
     const bool isCorrected =
         hasColours && (!overlay_ || drawOverlay(view, facts_.orientation, overlay_->imageView())) &&

@@ -188,6 +188,15 @@ TEST_F(VideoCorrectionThreads, leavesColoursAsTheyAreAtStrengthZero) {
     }
 }
 
+// A small title, or a distant torch, is no part of a fade.
+TEST_F(VideoCorrectionThreads, keepsSmallLightsOnBlack) {
+    make("-f lavfi -i color=black:s=64x36:r=10:d=1,drawbox=30:16:2:2:white:fill -f lavfi -i "
+         "smptebars=s=64x36:r=10:d=1 -filter_complex concat -c:v libx264 -crf 5 -pix_fmt yuv420p",
+         "film.mp4");
+    ASSERT_EQ(correct("film.mp4", "out.mp4"), "");
+    EXPECT_THAT(differences(firstPicture("film.mp4"), firstPicture("out.mp4"), 40), testing::IsEmpty());
+}
+
 // Players turn the picture where the container tells them to; in others it is upright already.
 TEST_F(VideoCorrectionThreads, drawsItsOverlayUprightOnTurnedFilms) {
     make("-f lavfi -i testsrc2=s=320x180:r=2:d=1 -c:v libx264 -crf 5", "plain.mp4");

@@ -43,7 +43,7 @@ TEST(Phase, warnsOfWhatIsBreathed) {
         const char* issues;
     } rows[] = {
         {"Air", {.startDepth = 0, .endDepth = 30}, 0, ""},
-        {"EAN 50", {.startDepth = 21, .endDepth = 21}, 0, ""}, // where it is meant to be used
+        {"EAN 50", {.startDepth = 21.004, .endDepth = 21.004}, 0, ""}, // where it is meant to be used
         {"EAN 50", {.startDepth = 21.1, .endDepth = 21.1}, 0, "2 PPO2_TOO_HIGH (1.55) DURING_LEVEL"},
         {"EAN 50", {.startDepth = 21.1, .endDepth = 21.1, .isInDecompressionZone = true}, 0, ""},
         {"EAN 50", {.startDepth = 24, .endDepth = 24}, 0, "3 PPO2_CRITICALLY_HIGH (1.70) DURING_LEVEL"},
@@ -68,7 +68,7 @@ TEST(Phase, warnsOfWhatIsBreathed) {
          "2 DILUENT_PPO2_GREATER_THAN_SETPOINT (1.47) DURING_LEVEL, "
          "2 END_OVER_THAN 60 m DURING_LEVEL, "
          "2 GAS_DENSITY_TOO_HIGH (9.0 g/l) DURING_LEVEL"},
-        {"Air", {.startDepth = 0, .endDepth = 3, .mode = loop}, 1.4, ""},
+        {"Air", {.startDepth = 0, .endDepth = 3.05, .mode = loop}, 1.4, ""}, // 10 ft, as a host rounds them
         {"Air",
          {.startDepth = 3.1, .endDepth = 3.1, .mode = loop},
          1.4,

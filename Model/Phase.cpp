@@ -91,6 +91,7 @@ void Phase::getWarnings() {
 
 void Phase::checkPPO2(double depth, IssuePlace place) {
     constexpr double criticallyHigh = 1.6500000000000001, critical = 0.16, low = 0.18, high = 1.45;
+    constexpr double slack = 0.01; // m, since hosts may round 70 ft to 21.34 m
     const double pressure = absolutePressureAtDepth(depth, water());
     const GasBlend& gas = *getGasBlend();
     const double ppo2 = gas.getPPO2AtPressure(pressure);
@@ -109,15 +110,15 @@ void Phase::checkPPO2(double depth, IssuePlace place) {
         if (setPoint_ < ppo2) {
             if (segment_.startDepth > 0)
                 warn(ValidationSeverity::Warning, IssueCode::DiluentPPO2AboveSetPoint, ppo2);
-        } else if (setPoint_ > highestPPO2 && getMaxDepth() > shallow) {
+        } else if (setPoint_ > highestPPO2 && getMaxDepth() > shallow + slack) {
             warn(ValidationSeverity::Info, IssueCode::PPO2BelowSetPoint, highestPPO2);
         }
         return;
     }
     // More oxygen is accepted while decompressing, and on a rich gas at the depths where it is used for that.
     const double deepestRichStop = getUnitsMode() == UnitsMode::Imperial ? 70 * foot : 21;
-    const bool isRelaxed =
-        segment_.isInDecompressionZone || (gas.getOxygenFraction() >= 0.5 && depth <= deepestRichStop);
+    const bool isRelaxed = segment_.isInDecompressionZone ||
+                           (gas.getOxygenFraction() >= 0.5 && depth <= deepestRichStop + slack);
     if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
         warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyLow, ppo2);
     else if (ppo2 <= highestLowPPO2)

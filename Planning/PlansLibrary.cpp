@@ -65,6 +65,7 @@ PN<BaseString> planFingerprint(const PlansLibrary::Parameters& parameters) {
     if (!computation->decodeFromDictionary(parameters.computation) ||
         !dive->decodeFromDictionary(parameters.dive))
         return nullptr;
+    dive->repairInstructions(); // a day adds the surface at both ends
     // Through a text and back, since numbers in files have fewer digits.
     const auto normalized = [](const DiveModelObjectAbstract& object) {
         const NN<BaseString> text = jsonText(object.encodeToDictionary().nonNull());

@@ -22,14 +22,17 @@ DrawKey segmentKey(const SketchScene& scene, const ScenePoint& from, const Scene
     return key;
 }
 
-// Not where a relief or a picture shows the ground: its colours change all the time.
+// Not where a picture shows the ground, or a relief other than in a chart: its colours change all the time.
 bool isOverDarkGround(const SketchScene& scene, PlanPoint place) {
     const SketchContent& content = scene.content();
-    if (content.hasSeabed() || !content.backgroundFile.empty())
+    const bool isPainted = content.hasSeabed() && scene.options().theme != SketchTheme::Chart;
+    if (isPainted || !content.backgroundFile.empty())
         return false;
-    const SketchArea* area = scene.depthAreaAt(place);
-    return luminance(area ? scene.fillStyleColor(area->kind, area->depth, area->style)
-                          : scene.depthColor(content.bottomDepth)) < 0.3;
+    const SketchArea* area = content.hasSeabed() ? nullptr : scene.depthAreaAt(place);
+    const std::string_view kind =
+        area ? std::string_view(area->kind) : seabedNatureName(content.seabed.natureAt(place.x, place.y));
+    return luminance(scene.fillStyleColor(kind, scene.groundDepth(place), area ? area->style : nullptr)) <
+           0.3;
 }
 
 // From a route down to what lies under it.

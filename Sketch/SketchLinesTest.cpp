@@ -54,26 +54,34 @@ TEST(SketchLines, closeRingsAndLabelContours) {
 }
 
 TEST(SketchLines, areSeenOverDeepWater) {
-    constexpr char lines[] =
-        R"({"type": "area", "depth": 5, "points": [[0, 50], [99, 50], [99, 99], [0, 99]]},
+    const auto sketch = parsed(R"({"theme": "chart", "items": [
+        {"type": "area", "depth": 5, "points": [[0, 50], [99, 50], [99, 99], [0, 99]]},
         {"id": "deep", "type": "contour", "depth": 20, "points": [[0, 9], [50, 9]]},
         {"type": "area", "depth": 5, "points": [[60, 0], [70, 0], [70, 20], [60, 20]]},
         {"id": "across", "type": "contour", "points": [[55, 9], [62, 9], [68, 9], [90, 9]]},
         {"type": "area", "depth": 19, "points": [[0, 20], [50, 20], [50, 40], [0, 40]]},
         {"id": "covered", "type": "contour", "points": [[9, 30], [40, 30]]},
         {"id": "own", "type": "shape", "style": {"stroke": "#102030"}, "points": [[0, 9], [50, 9]]},
-        {"id": "shallow", "type": "contour", "depth": 5, "points": [[0, 60], [50, 60]]})";
-    SketchScene scene = sceneWithItems(lines);
-    scene.renderLines();
-    const auto brightness = [&](std::string_view id) { return luminance(*shapesOf(scene, id)[0].stroke); };
-    EXPECT_GT(brightness("deep"), 0.7);
-    EXPECT_GT(brightness("covered"), 0.7);
-    EXPECT_LT(brightness("shallow"), 0.4);
-    EXPECT_LT(brightness("own"), 0.2); // as the user wants it
-    std::vector<bool> isPale;
-    for (const SketchPrimitive& segment : shapesOf(scene, "across"))
-        isPale.push_back(luminance(*segment.stroke) > 0.7);
-    EXPECT_THAT(isPale, ElementsAre(true, false, true)); // over the area between its ends it would vanish
+        {"id": "shallow", "type": "contour", "depth": 5, "points": [[0, 60], [50, 60]]}]})");
+    for (const bool hasRelief : {false, true}) {
+        if (hasRelief)
+            sketch->setObjectForKey(SeabedGrid::makeFromSketch(sketch, 1).encode(), "seabed");
+        SketchScene scene(sketch, nullptr, 424, 424, nullptr);
+        scene.setupCamera();
+        scene.renderLines();
+        const auto brightness = [&](std::string_view id) {
+            return luminance(*shapesOf(scene, id)[0].stroke);
+        };
+        EXPECT_GT(brightness("deep"), 0.7);
+        EXPECT_GT(brightness("covered"), 0.7);
+        EXPECT_LT(brightness("shallow"), 0.4);
+        EXPECT_LT(brightness("own"), 0.2); // as the user wants it
+        std::vector<bool> isPale;
+        for (const SketchPrimitive& segment : shapesOf(scene, "across"))
+            isPale.push_back(luminance(*segment.stroke) > 0.7);
+        // Over the area between its ends it would vanish.
+        EXPECT_THAT(isPale, ElementsAre(true, false, true));
+    }
 }
 
 // Over a relief the nearer end decides, or the ground under it would cover the segment.

@@ -238,11 +238,12 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
         return {{depth, diluent()}};
     // The gas of a shallower level may be deadly where the ascent to it begins, and a bottom gas at the
     // surface. There it is breathed as long as it keeps the diver awake.
-    const bool isAscent = depth < currentDepth_;
+    const bool isAtSurface = !(currentDepth_ > 0);
     if (imposedGas_ && (isEqualObjects(imposedGas_, currentGas_) ||
-                        (isAscent ? isUsable(*imposedGas_, currentDepth_, maximumPPO2)
-                                  : keepsDiverAwake(*imposedGas_, currentDepth_, maximumPPO2))))
+                        (isAtSurface ? keepsDiverAwake(*imposedGas_, currentDepth_, maximumPPO2)
+                                     : isUsable(*imposedGas_, currentDepth_, maximumPPO2))))
         return {{depth, imposedGas_}};
+    const bool isAscent = depth < currentDepth_;
     const ComputationParameters::StopDepths stops = parameters_->getStopDepths();
     if (isAscent && currentDepth_ <= stops.last && isUsable(*currentGas_, depth, maximumPPO2))
         return {{depth, currentGas_}};

@@ -96,6 +96,12 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
          {{{60, 25, "Trimix 18/45"}}, {"Trimix 18/45", "EAN 50"}, DiveMode::OpenCircuit, 1300},
          "33/0.3 30/1 27/1 24/1 21/1 18/2 15/2 12/4 9/7 6/14 3/34",
          "0 50%, 18 18/45, 21 50%"},
+        {"down from a shallow level on its gas, as long as the one of the next level is lean",
+         {{{60, 15, "Trimix 10/70"}, {7, 10, "EAN 50"}, {60, 10, "Trimix 10/70"}},
+          {"Trimix 10/70", "EAN 50"}},
+         "36/0.6 33/1 30/1 27/1 24/1 21/1 18/1 15/1 12/2 9/4 "
+         "36/0.2833 33/1 30/1 27/1 24/1 21/1 18/1 15/3 12/6 9/9 6/18 3/37",
+         "0 50%, 18 10/70, 21 50%, 18 10/70, 21 50%"},
         {"one stop at 20 ft, and one with the level at 30 ft, though a host sends a little less for both",
          {{{150 * foot, 25}, {9.1439, 2}}},
          "21.34/0.3333 18.29/1 15.24/1 12.19/3 9.144/3 6.096/52",

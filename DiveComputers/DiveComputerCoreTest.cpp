@@ -477,6 +477,27 @@ TEST(DiveComputerCore, lostReadingsHideNoStops) {
     }
 }
 
+// The watch fell silent at the last stop, on oxygen, and woke in the next dive.
+TEST(DiveComputerCore, anHourOnTheBoatHidesNoStops) {
+    BaseAutoreleasePool pool;
+    const auto timeToSurface = [](bool hasEnded) {
+        Host host(R"({"gases": [{"oxygen": 0.21}, {"oxygen": 1}]})");
+        host.goTo(39, 3 * minute);
+        host.goTo(39, 25 * minute);
+        host.goTo(3, 4 * minute);
+        host->switchGas(1);
+        host.goTo(3, 20 * minute);
+        if (hasEnded)
+            host->endDive();
+        host.sample(host.time() + 60 * minute, 3);
+        host->switchGas(0);
+        host.goTo(39, 3 * minute);
+        host.goTo(39, 20 * minute);
+        return host.read("tts");
+    };
+    EXPECT_GE(timeToSurface(false), timeToSurface(true));
+}
+
 TEST(DiveComputerCore, aComputerThatWakesUnderWaterHidesNoStops) {
     BaseAutoreleasePool pool;
     const auto timeToSurface = [](double rest, double lostDepth, bool restarts) {

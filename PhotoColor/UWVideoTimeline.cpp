@@ -89,11 +89,12 @@ double partOfWay(const UWLevels& picture, const UWLevels& from, const UWLevels& 
     return square > 0 ? std::clamp(product / square, 0.0, 1.0) : 1;
 }
 
-// Black or white when all is so dark or so bright that it tells no colours.
+// Black or white when all is so dark or so bright that it tells no colours. The last frame of a short fade
+// isn't quite white.
 std::optional<double> plainValueOf(const UWVideoSample& sample) {
     if (std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.back() < 8; }))
         return black;
-    if (std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.front() > 240; }))
+    if (std::ranges::all_of(sample.levels, [](const auto& levels) { return levels.front() > 200; }))
         return white;
     return std::nullopt;
 }

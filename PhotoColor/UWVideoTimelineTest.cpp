@@ -178,6 +178,17 @@ TEST(UWVideoTimeline, completesFades) {
     }
 }
 
+TEST(UWVideoTimeline, completesAFadeThatEndsJustBeforeWhite) {
+    const UWLevels reef = levelsInLight(1);
+    UWVideoTimeline timeline;
+    for (const UWLevels& levels : {reef, reef, amidFade(reef, 0.1, 255)}) {
+        const auto number = static_cast<float>(timeline.samples().size());
+        timeline.addSample(0.5 * double{number}, analysisWithExposure(number), {}, levels);
+    }
+    timeline.smoothTimeline(0, 0.3);
+    EXPECT_EQ(timeline.samples().back().smoothed.exposure, 1);
+}
+
 TEST(UWVideoTimeline, knowsHowFarAFrameHasFaded) {
     const UWLevels reef = levelsInLight(1), lake = levelsInLight(0.7, true);
     for (const double ground : {0.0, 255.0}) {

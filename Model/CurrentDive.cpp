@@ -116,7 +116,6 @@ void CurrentDive::bridgeGap(double depth, double ambientPressure, double time) {
     if (!(ambientPressure_ > 0))
         return;
     isInGap_ = gap > longestGap;
-    // From his last stop he may have surfaced, and breathed air on the boat.
     constexpr double longestSilence = 15 * 60, lastStops = 6.5; // s and m
     if (gap > longestSilence && depth_ < lastStops)
         lastBreath_ = {GasBlend::air()};

@@ -35,9 +35,10 @@ public:
     void addSample(double depth, double ambientPressure, double time, double temperature, Stops stops);
     // For a computer on the diver's arm, before each addSample. After more than a minute without a reading he
     // counts as having stayed at the deeper end as long as he could, and on the leaner gas if he has changed
-    // it since. Who is at the surface again has stayed down for 20 minutes at most, and has taken as long for
-    // the way up. Who has gone faster than divers should has stayed at the deeper end, too, since a sensor
-    // may jump to 0 m and back.
+    // it since. After more than 15 minutes near his last stops he may also have been on the boat, on air. Who
+    // is at the surface again has stayed down for 20 minutes at most, and has taken as long for the way up.
+    // Who has gone faster than divers should has stayed at the deeper end, too, since a sensor may jump to 0
+    // m and back.
     void bridgeGap(double depth, double ambientPressure, double time);
     // The diver has been at this depth since then, whatever the readings have said.
     void stayAt(double depth, double since);

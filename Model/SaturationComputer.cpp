@@ -243,8 +243,8 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
                         (isAtSurface ? keepsDiverAwake(*imposedGas_, currentDepth_, maximumPPO2)
                                      : isUsable(*imposedGas_, currentDepth_, maximumPPO2))))
         return {{depth, imposedGas_}};
-    const bool isAscent = depth < currentDepth_;
     const ComputationParameters::StopDepths stops = parameters_->getStopDepths();
+    const bool isAscent = depth < currentDepth_;
     if (isAscent && currentDepth_ <= stops.last && isUsable(*currentGas_, depth, maximumPPO2))
         return {{depth, currentGas_}};
     return GasManager::travelLegs(currentDepth_, depth, currentGas_, imposedGas_,

@@ -28,11 +28,13 @@ bool isOverDarkGround(const SketchScene& scene, PlanPoint place) {
     const bool isPainted = content.hasSeabed() && scene.options().theme != SketchTheme::Chart;
     if (isPainted || !content.backgroundFile.empty())
         return false;
-    const SketchArea* area = content.hasSeabed() ? nullptr : scene.depthAreaAt(place);
-    const std::string_view kind =
-        area ? std::string_view(area->kind) : seabedNatureName(content.seabed.natureAt(place.x, place.y));
-    return luminance(scene.fillStyleColor(kind, scene.groundDepth(place), area ? area->style : nullptr)) <
-           0.3;
+    SketchColor ground = scene.depthColor(content.bottomDepth);
+    if (content.hasSeabed())
+        ground = scene.fillStyleColor(seabedNatureName(content.seabed.natureAt(place.x, place.y)),
+                                      content.seabed.depthAt(place.x, place.y));
+    else if (const SketchArea* area = scene.depthAreaAt(place))
+        ground = scene.fillStyleColor(area->kind, area->depth, area->style);
+    return luminance(ground) < 0.3;
 }
 
 // From a route down to what lies under it.
@@ -71,13 +73,13 @@ void addHiddenParts(SketchScene& scene, const SketchLine& route, const ScenePoin
 }
 } // namespace
 
-LineStyle SketchScene::lineStyle(const SketchLine& line, bool isOverDarkGround) const {
+LineStyle SketchScene::lineStyle(const SketchLine& line, bool isPale) const {
     LineStyle style{SketchColors::ink, 1.5};
     if (line.type == SketchLineType::Route)
         style = {SketchColors::route, std::max(options_.textSize * 0.25, 2.0)};
     else if (line.type == SketchLineType::Contour)
         style = {colorFromRGB24(0x1864AB), 1};
-    if (line.type != SketchLineType::Route && isOverDarkGround)
+    if (isPale)
         style.stroke = blendColors(style.stroke, SketchColors::white, 0.7);
     style.stroke = colorOption(line.style, "stroke", style.stroke);
     constexpr double greatestWidth = 16384; // pixels, as wide as a canvas can be
@@ -129,7 +131,9 @@ void SketchScene::renderLines() {
             keepNamesOff(projectPoints(points));
         for (size_t i = 1; i < points.size(); ++i) {
             const ScenePoint middle = lerpPoint3(points[i - 1], points[i], 0.5);
-            const LineStyle style = lineStyle(line, isOverDarkGround(*this, {middle.x, middle.y}));
+            const bool isPale =
+                line.type != SketchLineType::Route && isOverDarkGround(*this, {middle.x, middle.y});
+            const LineStyle style = lineStyle(line, isPale);
             SketchPrimitive segment = makePolylinePrimitive(
                 projectPoints(ScenePoints{points[i - 1], points[i]}), style.stroke, style.width);
             if (line.isDashed) {

@@ -214,7 +214,7 @@ public:
     std::string itemKindLabel(std::string_view kind) const; // of a kind of bottom
 
     // A line as it is drawn; SketchLines.cpp. Over dark ground all but routes are pale.
-    LineStyle lineStyle(const SketchLine& line, bool isOverDarkGround = false) const;
+    LineStyle lineStyle(const SketchLine& line, bool isPale = false) const;
     ScenePoints linePoints(const SketchLine& line) const; // a circle becomes a ring, a polygon is closed
 
     // The depth key for a line in space that has the given one: smaller when a wall or an object behind it

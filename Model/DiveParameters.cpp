@@ -117,6 +117,8 @@ NN<BaseString> DiveParameters::getMODText(const GasBlend& gas) const {
 // The place and the mode
 
 double DiveParameters::getSurfacePressure() const {
+    if (surfaceAltitude_ == 0) // also where a host tells the pressure of a lake, not its altitude
+        return pressureAtSeaLevel_;
     return isaPressureAtAltitude(pressureAltitude(surfaceAltitude_, pressureAtSeaLevel_));
 }
 

@@ -107,6 +107,14 @@ TEST(DiveParametersTest, keepsWhatItStores) {
     EXPECT_EQ(empty->getMODText(GasBlend(0.32, 0))->text(), "MOD 34 m @ 1.4, 40 m @ 1.6");
 }
 
+// As the live computer does, which knows no altitude.
+TEST(DiveParametersTest, takesThePressureOfALakeAsItIs) {
+    BaseAutoreleasePool pool;
+    const auto dive = makeObject<DiveParameters>();
+    dive->setPressureAtSeaLevel(63000);
+    EXPECT_EQ(dive->getSurfacePressure(), 63000);
+}
+
 TEST(DiveParametersTest, saysAllThatIsWrong) {
     BaseAutoreleasePool pool;
     const auto dive = makeObject<DiveParameters>();

@@ -26,25 +26,8 @@ CurrentDive::CurrentDive(double start, const PN<LoggedDive>& previousDive,
         const double interval = std::max(0.0, start - previousDive->getEnd());
         cnsStart_ = OxygenExposureComputer::cnsAfterSurfaceInterval(previousDive->getCNSEnd(), interval);
         tissues_ = copyOf(*previousDive->getTissues());
-        const auto rest = [&](double ambientPressure, double duration) {
-            TissueGroup::loadAllTissues(tissues_,
-                                        {.ambientPressure = ambientPressure,
-                                         .nitrogenFraction = airNitrogenFraction,
-                                         .heliumFraction = 0,
-                                         .duration = duration},
-                                        false);
-        };
-        // Between two dives in a mountain lake he may have been at the sea, but nobody gets there and back in
-        // the first hours. The air of a fine day at the sea holds more than the standard one.
-        constexpr double shortestWay = 3 * 3600; // s
-        constexpr double weather = 0.98;         // changes the pressure of a place by less
-        const double pressure = diveParameters->getPressureAtSeaLevel();
-        const bool isLake = pressure < standardAtmosphere * weather;
-        const bool wasHere = previousDive->getSurfacePressure() * weather < pressure;
-        const double timeHere = isLake && wasHere ? std::min(interval, shortestWay) : 0;
-        if (timeHere > 0)
-            rest(pressure, timeHere);
-        rest(std::max(standardAtmosphere, pressure), interval - timeHere);
+        SaturationComputer::restTissues(tissues_, interval, previousDive->getSurfacePressure(),
+                                        water_.surfacePressure);
     } else {
         DecompressionModel model = computationParameters->getDecompressionModel();
         if (!isZH16(model)) {

@@ -87,12 +87,9 @@ void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start
     if (previous) {
         const double interval = dive->getSurfaceIntervalDuration();
         tissues = copyOf(*previous->getTissuesEndOfDive());
-        TissueGroup::loadAllTissues(tissues.nonNull(),
-                                    {.ambientPressure = standardAtmosphere,
-                                     .nitrogenFraction = airNitrogenFraction,
-                                     .heliumFraction = 0,
-                                     .duration = interval},
-                                    false);
+        const PN<Phase> wayUp = Phases::lastObject(previous->getPhases()); // null when nothing was computed
+        restTissues(tissues.nonNull(), interval, wayUp ? wayUp->getSurfacePressure() : water_.surfacePressure,
+                    water_.surfacePressure);
         computedDive_->setOxygenExposureAtStart(
             OxygenExposureComputer::cnsAfterSurfaceInterval(previous->getCNSEndOfDive(), interval),
             previous->getOTUEndOfDive());
@@ -119,6 +116,27 @@ void SaturationComputer::prepareDive(const NN<DiveParameters>& dive, Start start
 void SaturationComputer::resetTissuesAtSurface(const NN<Tissues>& tissues, double surfacePressure) {
     for (const auto& tissue : Tissues::items(tissues))
         tissue->saturateAtSurface(airNitrogenFraction, 0, surfacePressure);
+}
+
+void SaturationComputer::restTissues(const NN<Tissues>& tissues, double interval,
+                                     double previousSurfacePressure, double surfacePressure) {
+    const auto rest = [&](double ambientPressure, double duration) {
+        TissueGroup::loadAllTissues(tissues,
+                                    {.ambientPressure = ambientPressure,
+                                     .nitrogenFraction = airNitrogenFraction,
+                                     .heliumFraction = 0,
+                                     .duration = duration},
+                                    false);
+    };
+    constexpr double shortestWay = 3 * 3600; // s, to the sea and back
+    constexpr double weather = 0.98;         // changes the pressure of a place by less
+    const bool isLake = surfacePressure < standardAtmosphere * weather;
+    const bool wasHere = previousSurfacePressure * weather < surfacePressure;
+    const double timeHere = isLake && wasHere ? std::min(interval, shortestWay) : 0;
+    if (timeHere > 0)
+        rest(surfacePressure, timeHere);
+    // The air of a fine day at the sea holds more than the standard one.
+    rest(std::max(standardAtmosphere, surfacePressure), interval - timeHere);
 }
 
 void SaturationComputer::startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth) {

@@ -51,6 +51,10 @@ public:
     const NN<BaseArray>& getDecoStops() const { return decoStops_; }
     // Every compartment in balance with air.
     static void resetTissuesAtSurface(const NN<Tissues>& tissues, double surfacePressure);
+    // The interval between two dives, on air; the pressures are those at their surfaces. Between two dives in
+    // a mountain lake the diver may have been at the sea, but not in the first hours.
+    static void restTissues(const NN<Tissues>& tissues, double interval, double previousSurfacePressure,
+                            double surfacePressure);
 
 private:
     // Which setpoint a rebreather holds.

@@ -115,6 +115,18 @@ TEST(SaturationComputer, plansStopsAndGasSwitches) {
     }
 }
 
+// Between the dives he breathes the air of the place.
+TEST(SaturationComputer, aDayAtAMountainLakeNeedsNoLongerStopsFromDiveToDive) {
+    BaseAutoreleasePool pool;
+    const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);
+    const PlannedDive dive{{{18, 45}}, {"Air"}, DiveMode::OpenCircuit, 2700, 120};
+    const NN<ComputedDive> first = planned(parameters, dive);
+    planned(parameters, dive);
+    const NN<ComputedDive> third = planned(parameters, dive);
+    EXPECT_LT(third->getTotalDuration(ComputedDive::StopTimes::Exact),
+              first->getTotalDuration(ComputedDive::StopTimes::Exact));
+}
+
 namespace {
 // What a diver is shown at a depth after the levels.
 SaturationComputer::CurrentDeco decoAt(double depth, double firstStopDepth, const PlanSettings& settings,

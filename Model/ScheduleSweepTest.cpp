@@ -84,6 +84,24 @@ std::unique_ptr<Body> bodyFor(DecompressionModel model) {
     }
 }
 
+double pressureAtAltitude(double metres) {
+    constexpr double perMetre = 2.25577e-5, exponent = 5.25588; // of the standard atmosphere
+    return atmosphere * std::pow(1 - perMetre * metres, exponent);
+}
+
+// Between two dives he stays at the lake, if he was there already, and goes to the sea when there is time.
+void rest(Body& body, double previousAltitude, double altitude, double seconds) {
+    constexpr double sameLake = 300, shortestWay = 3 * 3600; // m and s
+    const double timeThere = previousAltitude > altitude - sameLake ? std::min(seconds, shortestWay) : 0;
+    const auto breatheAt = [&](double metres, double duration) {
+        body.breathe(
+            {.ambient = pressureAtAltitude(metres), .nitrogen = 0.79, .helium = 0, .isAtSurface = true},
+            duration);
+    };
+    breatheAt(altitude, timeThere);
+    breatheAt(0, seconds - timeThere);
+}
+
 // What is wrong with a schedule, as one text; empty when nothing is.
 class Inspection {
 public:
@@ -91,8 +109,7 @@ public:
     Inspection(Body& body, const PlannedDive& plan, const ComputedDive& dive, double limit,
                double limitOnTheWay)
         : body_(body), plan_(plan), limit_(limit), limitOnTheWay_(limitOnTheWay) {
-        constexpr double perMetre = 2.25577e-5, exponent = 5.25588; // of the standard atmosphere
-        surfacePressure_ = atmosphere * std::pow(1 - perMetre * plan.altitude, exponent);
+        surfacePressure_ = pressureAtAltitude(plan.altitude);
         for (const DiveIssue& issue : dive.getIssues())
             if (issue.isRefusal())
                 fault() << "refused: " << issue.reason->text();
@@ -220,8 +237,7 @@ std::string faultsOf(const std::vector<PlannedDive>& dives, const PlanSettings& 
     for (uint32_t i = 0; i < dives.size(); ++i) {
         const auto computed = ComputedDives::objectAtIndex(computer->getComputedDives(), i);
         if (i > 0)
-            body->breathe({.ambient = atmosphere, .nitrogen = 0.79, .helium = 0, .isAtSurface = true},
-                          dives[i].surfaceIntervalMinutes * 60);
+            rest(*body, dives[i - 1].altitude, dives[i].altitude, dives[i].surfaceIntervalMinutes * 60);
         if (!computed->isComputed() && mayRefuse == MayRefuse::Yes)
             break;
         const double limit = isZH16(settings.model) ? settings.high : 1;

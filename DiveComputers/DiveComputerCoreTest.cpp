@@ -217,6 +217,7 @@ TEST(DiveComputerCore, alarmsComeAtTheirLimits) {
         {nitrox, 35, 2, "ppo2_high:warning!"},
         {nitrox, 41, 2, "ppo2_high:danger!"}, // 1.63 bar
         {lean, 5, 2, "ppo2_low:danger!"},
+        {R"({"surface_pressure": 0.7})", 1.2, 2, ""}, // 0.17 bar, as at the surface
         {loop, 10, 140, ""},
         {loop, 10, 150, "cns:warning!"},
         {loop, 10, 190, "cns:danger!"},
@@ -250,6 +251,10 @@ TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
         host.goTo(depth, 3 * minute);
         EXPECT_EQ(BaseDictionary::numberForKey(host.screen(), "suggested_gas", -1), gas) << depth;
     }
+    Host fineDay(R"({"surface_pressure": 1.04, "gases": [{"oxygen": 0.21}, {"oxygen": 1}]})");
+    fineDay.goTo(30, 2 * minute);
+    fineDay.goTo(6, 3 * minute);
+    EXPECT_EQ(fineDay.read("suggested_gas"), 1);
     Host loop(rebreather);
     loop.goTo(40, 2 * minute);
     EXPECT_EQ(loop.read("ppo2"), 1.2);

@@ -35,7 +35,8 @@ void DiveComputerCore::updateAlarms(double time) {
     setAlarm(AlarmKind::Ceiling, AlarmLevel::Danger, highest > 0 && highest - ceilingSlack > depth_);
     setAlarm(AlarmKind::PPO2High, levelIf(ppO2 >= setup_.maxPPO2.deco),
              ppO2 > setup_.maxPPO2.work + ppO2Slack);
-    setAlarm(AlarmKind::PPO2Low, AlarmLevel::Danger, ppO2 < (isOnLoop() ? leanestOnLoop : leanestGas));
+    setAlarm(AlarmKind::PPO2Low, AlarmLevel::Danger,
+             isOnLoop() ? ppO2 < leanestOnLoop : dive_->getCurrentGas()->isLean() && ppO2 < leanestGas);
     setAlarm(AlarmKind::CNS, levelIf(cns >= fullCNS), cns >= highCNS);
     setAlarm(AlarmKind::SensorLimit, AlarmLevel::Danger, sensorLimitSince_ > 0);
     if (stopTime > 0 && !notes_.hadStop) { // once in a dive
@@ -60,7 +61,8 @@ std::optional<uint32_t> DiveComputerCore::suggestedGas(double depth) const {
     uint32_t index = 0;
     for (const auto& gas : GasBlends::items(setup_.gases)) {
         if (gas->isActive() && index != gasIndex_ && gas->getOxygenFraction() > richest + 0.000001 &&
-            gas->getMaximumOperatingDepth(setup_.maxPPO2.deco, setup_.water) >= depth - slack) {
+            gas->getMaximumOperatingDepth(setup_.maxPPO2.deco, onOrdinaryDay(setup_.water)) >=
+                depth - slack) {
             best = index;
             richest = gas->getOxygenFraction();
         }

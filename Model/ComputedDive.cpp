@@ -82,11 +82,9 @@ double ComputedDive::getMaxPPO2(CountedPhases counted) const {
 }
 
 double ComputedDive::getLowestLeanPPO2() const {
-    constexpr double oxygenOfAir = 0.21;
     double lowest = INFINITY;
     for (const auto& phase : Phases::items(phases_))
-        if (phase->getMode() != BreathingMode::ClosedCircuit &&
-            phase->getGasBlend()->getOxygenFraction() < oxygenOfAir)
+        if (phase->getMode() != BreathingMode::ClosedCircuit && phase->getGasBlend()->isLean())
             lowest = std::min(lowest, phase->getMinPPO2());
     return lowest;
 }

@@ -35,8 +35,7 @@ public:
     double getOTUEndOfDive() const { return otuAtStart_ + getOTUThisDive(); }
     enum class CountedPhases { Levels, All };
     double getMaxPPO2(CountedPhases phases) const;
-    // Of what is breathed off the loop and holds less oxygen than air, which nobody lacks at the surface of a
-    // mountain lake; infinite without such a gas.
+    // Of the lean gases that are breathed off the loop; infinite without such a gas.
     double getLowestLeanPPO2() const;
     double getCCRSetPoint() const { return setPoint_; }
     bool isSafetyStopRecommended() const { return isSafetyStopRecommended_; }

@@ -22,6 +22,7 @@ public:
 
     void setAvailableGases(const NN<GasBlends>& gases) { diveParameters_->setGasBlendsAvailable(gases); }
     void setCurrentGas(const NN<GasBlend>& gas) { currentGas_ = gas; }
+    const PN<GasBlend>& getCurrentGas() const { return currentGas_; }
     void setSetpoint(double setPoint);
     void setDiveMode(DiveMode mode) { diveParameters_->setDiveMode(mode); }
     // For the stops and the no-stop time. getGradientFactors, and with it the ceiling, keeps those that the

@@ -30,6 +30,10 @@ constexpr double atmosphereRows[][3] = {
 };
 } // namespace
 
+WaterColumn onOrdinaryDay(WaterColumn water) {
+    return {water.type, std::min(water.surfacePressure, standardAtmosphere)};
+}
+
 double hydrostaticPressureAtDepth(double depth, WaterType water) {
     return depth * density(water) * gravity * 1000;
 }

@@ -41,6 +41,9 @@ struct WaterColumn {
     WaterType type;
     double surfacePressure;
 };
+// Gases are chosen for this one: what can be breathed at a depth can be on a fine day, too, though the air
+// presses more.
+WaterColumn onOrdinaryDay(WaterColumn water);
 double absolutePressureAtDepth(double depth, WaterColumn water);
 double absolutePressureAtmAtDepth(double depth, WaterColumn water);
 double hydrostaticPressureAtDepth(double depth, WaterType water);

@@ -219,6 +219,10 @@ Owned<BaseObject> GasBlend::copy(CopyMode) const {
 
 // Physics
 
+bool GasBlend::isLean() const {
+    return percent(oxygenFraction_) < percent(airOxygenFraction);
+}
+
 double GasBlend::getPPO2AtPressure(double pressure) const {
     return std::round(pascalToAtmosphere(pressure) * 100) * 0.01 * oxygenFraction_;
 }
@@ -246,11 +250,12 @@ GasDepthLimits GasBlend::getDepthLimits(double maximumPPO2, double endDepth, Wat
     const auto depthFor = [&](double atmospheres) {
         return depthFromAbsolutePressureAtm(atmospheres, water);
     };
+    const auto minimumFor = [&](double ppo2) { return isLean() ? depthFor(ppo2 / oxygenFraction_) : 0; };
     // Where oxygen and nitrogen together press as much as the whole gas does at the END depth.
     const double narcoticLimit =
         depthFor(absolutePressureAtmAtDepth(endDepth, water) / (1 - heliumFraction_));
-    const double minimum = depthFor(hypoxicPPO2 / oxygenFraction_);
-    const double minimumAt016 = depthFor(absolutelyHypoxicPPO2 / oxygenFraction_);
+    const double minimum = minimumFor(hypoxicPPO2);
+    const double minimumAt016 = minimumFor(absolutelyHypoxicPPO2);
     const double maximum = std::min(getMaximumOperatingDepth(maximumPPO2, water), narcoticLimit);
     const double maximumAt16 = std::min(getMaximumOperatingDepth(absoluteMaximumPPO2, water), narcoticLimit);
     if (!(maximum >= minimum && maximumAt16 >= minimumAt016))
@@ -304,20 +309,22 @@ double GasBlend::getSurfaceDensity() const {
 // Choosing a gas
 
 namespace {
-GasUsability usabilityFor(double ppo2, double maximumPPO2) {
+GasUsability usabilityAt(const GasBlend& gas, double pressure, double maximumPPO2) {
+    const double ppo2 = gas.getPPO2AtPressure(pressure);
     if (ppo2 > maximumPPO2)
         return GasUsability::TooRich;
-    return ppo2 < hypoxicPPO2 ? GasUsability::TooLean : GasUsability::Usable;
+    return gas.isLean() && ppo2 < hypoxicPPO2 ? GasUsability::TooLean : GasUsability::Usable;
 }
 } // namespace
 
 GasUsability GasBlend::usabilityAtDepth(double depth, WaterColumn water, double maximumPPO2,
                                         double switchPPO2) const {
     constexpr double slack = 0.01; // m or atm
-    const double ppo2 = getPPO2AtPressure(absolutePressureAtDepth(depth, water));
+    const double pressure = absolutePressureAtDepth(depth, onOrdinaryDay(water));
     if (std::isnan(switchDepth_))
-        return usabilityFor(ppo2, maximumPPO2 + slack);
-    return depth > switchDepth_ + slack ? GasUsability::TooRich : usabilityFor(ppo2, switchPPO2 + slack);
+        return usabilityAt(*this, pressure, maximumPPO2 + slack);
+    return depth > switchDepth_ + slack ? GasUsability::TooRich
+                                        : usabilityAt(*this, pressure, switchPPO2 + slack);
 }
 
 std::weak_ordering GasBlend::compareForDepth(const GasBlend& other, double depth, WaterColumn water,
@@ -333,9 +340,10 @@ std::weak_ordering GasBlend::compareForDepth(const GasBlend& other, double depth
 std::weak_ordering GasBlend::compareForGasSwitch(const GasBlend& other, double depth,
                                                  WaterColumn water) const {
     constexpr double maximumPPO2 = 1.4, endDepth = 60, furthestBelow = 1000;
+    water = onOrdinaryDay(water);
     const double pressure = absolutePressureAtDepth(depth, water);
-    const GasUsability usability = usabilityFor(getPPO2AtPressure(pressure), maximumPPO2);
-    const GasUsability otherUsability = usabilityFor(other.getPPO2AtPressure(pressure), maximumPPO2);
+    const GasUsability usability = usabilityAt(*this, pressure, maximumPPO2);
+    const GasUsability otherUsability = usabilityAt(other, pressure, maximumPPO2);
     if (usability != otherUsability)
         return usability <=> otherUsability;
     if (usability == GasUsability::Usable) {
@@ -350,7 +358,7 @@ std::weak_ordering GasBlend::compareForGasSwitch(const GasBlend& other, double d
             return order;
     }
     const auto byOxygen = std::weak_order(oxygenFraction_, other.oxygenFraction_);
-    // At altitude even air is hypoxic at the surface, and yet the best there is.
+    // Of two that hold too little oxygen the one with more of it is the better one.
     return usability == GasUsability::TooLean ? 0 <=> byOxygen : byOxygen;
 }
 

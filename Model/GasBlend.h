@@ -36,6 +36,9 @@ public:
     double getOxygenFraction() const { return oxygenFraction_; }
     double getHeliumFraction() const { return heliumFraction_; }
     double getNitrogenFraction() const { return nitrogenFraction_; }
+    // Whether it holds less oxygen than air, by whole per cent. No other gas is ever too lean to breathe,
+    // also not at the surface of a mountain lake.
+    bool isLean() const;
     double getSwitchDepth() const { return switchDepth_; } // NaN for none
     void setSwitchDepth(double depth) { switchDepth_ = depth; }
     bool isActive() const { return isActive_; }

@@ -94,6 +94,16 @@ TEST(GasBlendTest, knowsWhereItCanBeBreathed) {
         EXPECT_EQ(usabilityAt(20 * foot), GasUsability::Usable) << switchDepth;
         EXPECT_EQ(usabilityAt(21 * foot), GasUsability::TooRich) << switchDepth;
     }
+    // On a fine day gases are chosen as on any other, and nobody lacks air at a lake.
+    oxygen->setSwitchDepth(NAN);
+    EXPECT_EQ(oxygen->usabilityAtDepth(20 * foot, {WaterType::Salt1030, 105000}, 1.6, 1.6),
+              GasUsability::Usable);
+    for (const auto& [fraction, usability] :
+         {std::pair(0.206, GasUsability::Usable), {0.204, GasUsability::TooLean}})
+        EXPECT_EQ(
+            makeObject<GasBlend>(fraction, 0.0)->usabilityAtDepth(0, {WaterType::Fresh, 63000}, 1.4, 1.6),
+            usability)
+            << fraction;
     EXPECT_NEAR(nitrox->getPPO2AtPressure(141000), 1.39 * 0.32, 1e-12);
     // On a loop the diluent's inert gases share what the setpoint leaves.
     const auto trimix = makeObject<GasBlend>(0.2, 0.4);

@@ -191,11 +191,11 @@ NN<GasBlends> GasManager::bottomGases() const {
     constexpr double lowestPPO2 = 0.18, highestPPO2 = 1.4;
     const PN<DiveInstruction> deepest = dive_->getDeepestInstruction();
     const double depth = deepest ? deepest->getDepth() : 0;
-    const WaterColumn water = dive_->getWater();
+    const WaterColumn water = onOrdinaryDay(dive_->getWater());
     const double pressure = absolutePressureAtDepth(depth, water);
     const NN<GasBlends> usable = gasesThat(dive_->getGasBlendsAvailable(), [=](const GasBlend& gas) {
         const double ppo2 = gas.getPPO2AtPressure(pressure);
-        return ppo2 > lowestPPO2 && ppo2 <= highestPPO2;
+        return (!gas.isLean() || ppo2 > lowestPPO2) && ppo2 <= highestPPO2;
     });
     if (!BaseArray::count(usable)) {
         const NN<GasBlends> byOxygen =

@@ -119,9 +119,9 @@ void Phase::checkPPO2(double depth, IssuePlace place) {
     const double deepestRichStop = getUnitsMode() == UnitsMode::Imperial ? 70 * foot : 21;
     const bool isRelaxed = segment_.isInDecompressionZone ||
                            (gas.getOxygenFraction() >= 0.5 && depth <= deepestRichStop + slack);
-    if (ppo2 < critical || (ppo2 < low && !(depth < 3)))
+    if (gas.isLean() && (ppo2 < critical || (ppo2 < low && !(depth < 3))))
         warn(ValidationSeverity::Error, IssueCode::PPO2CriticallyLow, ppo2);
-    else if (ppo2 <= highestLowPPO2)
+    else if (gas.isLean() && ppo2 <= highestLowPPO2)
         warn(ValidationSeverity::Warning, IssueCode::PPO2TooLow, ppo2);
     else if (ppo2 > high && !isRelaxed)
         warn(ValidationSeverity::Warning, IssueCode::PPO2TooHigh, ppo2);

@@ -267,7 +267,7 @@ std::vector<GasManager::Leg> SaturationComputer::legsTo(double depth, double max
         return {{depth, currentGas_}};
     return GasManager::travelLegs(currentDepth_, depth, currentGas_, imposedGas_,
                                   dive_->getGasBlendsAvailable(),
-                                  {.water = water_,
+                                  {.water = onOrdinaryDay(water_),
                                    .maximumPPO2 = maximumPPO2,
                                    .maximumRichPPO2 = parameters_->getMaxPPO2().deco,
                                    .stopStep = stops.step});

@@ -162,7 +162,8 @@ private:
         constexpr double nearby = 6;                          // m: gases are switched at stops
         const double start = phase.getStartDepth(), end = phase.getEndDepth();
         for (const auto& [depth, other] : {std::pair(start, end), std::pair(end, start)}) {
-            if (ppo2(gas, depth) >= 0.16 && ppo2(gas, depth) <= richest)
+            const bool isLean = gas.getOxygenFraction() < 0.21 && ppo2(gas, depth) < 0.16;
+            if (!isLean && ppo2(gas, depth) <= richest)
                 continue;
             const double inside = depth + std::clamp(other - depth, -nearby, nearby);
             for (const char* name : plan_.gases) {

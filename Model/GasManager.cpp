@@ -70,13 +70,13 @@ NN<GasBlends> GasManager::gasesByUsabilityAtDepth(const NN<GasBlends>& gases, do
     });
 }
 
+PN<GasBlend> GasManager::gasForLevel(const NN<GasBlends>& gases, double depth, WaterColumn water) {
+    return GasBlends::objectAtIndex(sortedGasesForDepth(gases, depth, water), 0);
+}
+
 // On the way to another depth
 
 namespace {
-PN<GasBlend> firstForSwitch(const NN<GasBlends>& gases, double depth, const Conditions& conditions) {
-    return GasBlends::objectAtIndex(GasManager::sortedGasesForDepth(gases, depth, conditions.water), 0);
-}
-
 // A gas is left at its limits, and below them at once when it would poison the diver.
 std::optional<GasManager::Switch> switchOnTheWayDown(double startDepth, double endDepth, const GasBlend& gas,
                                                      const PN<GasBlend>& imposedGas,
@@ -85,7 +85,8 @@ std::optional<GasManager::Switch> switchOnTheWayDown(double startDepth, double e
     const double limit = maximumDepth(gas, conditions.maximumPPO2, conditions);
     const bool poisons = endDepth > gas.getMaximumOperatingDepth(conditions.maximumPPO2, conditions.water);
     const bool reachesLimit = endDepth > limit && stopAtOrAbove(limit, conditions) > startDepth;
-    const PN<GasBlend> last = imposedGas ? imposedGas : firstForSwitch(gases, endDepth, conditions);
+    const PN<GasBlend> last =
+        imposedGas ? imposedGas : GasManager::gasForLevel(gases, endDepth, conditions.water);
     if (last->isEqual(gas) || !(reachesLimit || poisons))
         return std::nullopt;
     const double deepest = std::max(startDepth, limit);
@@ -93,7 +94,7 @@ std::optional<GasManager::Switch> switchOnTheWayDown(double startDepth, double e
     for (const double depth : {reachesLimit ? stopAtOrAbove(limit, conditions) : startDepth, deepest}) {
         const PN<GasBlend> next = imposedGas && !isHypoxic(*imposedGas, depth, conditions)
                                       ? imposedGas
-                                      : firstForSwitch(gases, depth, conditions);
+                                      : GasManager::gasForLevel(gases, depth, conditions.water);
         if (!next->isEqual(gas))
             return GasManager::Switch{depth, next};
     }
@@ -106,7 +107,7 @@ std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double en
                                                     const PN<GasBlend>& imposedGas,
                                                     const NN<GasBlends>& gases,
                                                     const Conditions& conditions) {
-    PN<GasBlend> gas = currentGas ? currentGas : firstForSwitch(gases, startDepth, conditions);
+    PN<GasBlend> gas = currentGas ? currentGas : GasManager::gasForLevel(gases, startDepth, conditions.water);
     std::vector<Leg> legs;
     double depth = startDepth;
     while (gas) {

@@ -48,6 +48,8 @@ public:
     // Sorted copies: for a switch the gas that is usable furthest down goes first, by usability the richest
     // usable one.
     static NN<GasBlends> sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterColumn water);
+    // The first of them for a switch there; null without gases.
+    static PN<GasBlend> gasForLevel(const NN<GasBlends>& gases, double depth, WaterColumn water);
     static NN<GasBlends> gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterColumn water,
                                                  double maximumPPO2, double switchPPO2);
 

@@ -197,6 +197,8 @@ void SaturationComputer::runInstruction(double depth, double duration, const PN<
     const bool isFirstDescent = depth > currentDepth_ && !BaseArray::count(computedDive_->getPhases());
     // A diver on the loop breathes the diluent, whatever the instruction names.
     imposedGas_ = breathingMode_ == BreathingMode::ClosedCircuit ? diluent() : gas;
+    if (isFirstDescent && !imposedGas_ && !currentGas_)
+        imposedGas_ = gasForFirstLevel(depth);
     if (depth > currentDepth_) {
         firstStopDepth_ = 0;
         const double descent = travelTo(depth, parameters_->getMaxPPO2().work, index);
@@ -369,7 +371,12 @@ bool SaturationComputer::keepsDiverAwake(const GasBlend& gas, double depth, doub
     constexpr double leanest = 0.16; // atm
     return gas.usabilityAtDepth(depth, water_, maximumPPO2, parameters_->getMaxPPO2().deco) !=
                GasUsability::TooRich &&
-           gas.getPPO2AtPressure(pressureAt(depth)) >= leanest;
+           (!gas.isLean() || gas.getPPO2AtPressure(pressureAt(depth)) >= leanest);
+}
+
+PN<GasBlend> SaturationComputer::gasForFirstLevel(double depth) const {
+    const PN<GasBlend> gas = GasManager::gasForLevel(dive_->getGasBlendsAvailable(), depth, water_);
+    return gas && isUsable(*gas, depth, parameters_->getMaxPPO2().work) ? gas : nullptr;
 }
 
 PN<GasBlend> SaturationComputer::gasToWorkOn() const {

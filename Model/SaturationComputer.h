@@ -91,6 +91,8 @@ private:
     // Also on less oxygen than a gas needs to be chosen.
     bool keepsDiverAwake(const GasBlend& gas, double depth, double maximumPPO2) const;
     PN<GasBlend> bestGasAt(double depth, double maximumPPO2) const; // the richest usable one
+    // What a first level that names no gas is planned with; null when it can't be breathed there.
+    PN<GasBlend> gasForFirstLevel(double depth) const;
     PN<GasBlend> gasToWorkOn() const; // the current gas, unless another is within the limits in its place
     void startAt(double depth, const PN<GasBlend>& gas, double firstStopDepth);
     double noDecompressionTime(const NN<Tissues>& tissues, const GasBlend& gas, double depth,

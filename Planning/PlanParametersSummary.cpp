@@ -21,9 +21,7 @@ PN<BaseString> levelGas(const DiveInstruction& level, const DiveParameters& dive
         return localized("kCCR"_S);
     PN<GasBlend> gas = level.getGasBlend();
     if (!gas)
-        gas = GasBlends::objectAtIndex(
-            GasManager::sortedGasesForDepth(dive.getGasBlendsAvailable(), level.getDepth(), dive.getWater()),
-            0);
+        gas = GasManager::gasForLevel(dive.getGasBlendsAvailable(), level.getDepth(), dive.getWater());
     return gas ? PN<BaseString>(localized(gas->getName())) : nullptr;
 }
 

@@ -25,6 +25,7 @@ public:
     const NN<Phases>& getPhases() const { return phases_; }
     NN<Phases> getPhasesOfType(PhaseType type) const;
     const NN<RequiredGasVolumes>& getGasRequired() const { return gasRequired_; }
+    void setGasRequired(const NN<RequiredGasVolumes>& volumes) { gasRequired_ = volumes; }
     const PN<BaseDictionary>& getGasPlanning() const { return gasPlanning_; }
     void setGasPlanning(const PN<BaseDictionary>& planning) { gasPlanning_ = planning; }
     const NN<Tissues>& getTissuesStartOfDive() const { return tissuesAtStart_; }

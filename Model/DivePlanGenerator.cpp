@@ -137,6 +137,23 @@ void DivePlanGenerator::computeBailoutPlan() {
     addPlan(Role::Bailout, plan, label);
 }
 
+namespace {
+NN<RequiredGasVolumes> mostOfEachGas(const NN<ComputedDives>& dives) {
+    std::map<std::string, PN<RequiredGasVolume>> most; // by the name of the gas
+    for (const auto& dive : ComputedDives::items(dives))
+        for (const auto& required : RequiredGasVolumes::items(dive->getGasRequired())) {
+            PN<RequiredGasVolume>& entry = most[std::string(required->getGasBlend()->getName()->text())];
+            if (!entry || required->getVolume() > entry->getVolume())
+                entry = required;
+        }
+    const NN<RequiredGasVolumes> result = makeObject<RequiredGasVolumes>();
+    for (const auto& [name, required] : most)
+        result->addObject(required);
+    result->sort();
+    return result;
+}
+} // namespace
+
 // The loop may fail at the end of each level. Worst is to have no way out, then to lack gas; of equally bad
 // exits the one that needs the most counts.
 PN<ComputedDive> DivePlanGenerator::worstExit(SaturationComputer& computer) const {
@@ -149,13 +166,19 @@ PN<ComputedDive> DivePlanGenerator::worstExit(SaturationComputer& computer) cons
                           exit.getRequiredVolumeForGases(dive_->getGasBlendsAvailable()));
     };
     PN<ComputedDive> worst;
+    const auto exits = makeObject<ComputedDives>();
     for (uint32_t count = BaseArray::count(dive_->getLevels()); count > 0; --count) {
         const NN<DiveParameters> dive = diveUpToLevel(count);
         dive->setDiveMode(DiveMode::Bailout);
         const NN<ComputedDive> exit = compute(computer, dive);
         if (!worst || badnessOf(*exit) >= badnessOf(*worst))
             worst = exit;
+        exits->addObject(exit);
     }
+    if (worst && !worst->isComputed())
+        exits->removeAllObjects(); // nobody knows what a way out needs that there isn't
+    if (worst)
+        worst->setGasRequired(mostOfEachGas(exits));
     return worst;
 }
 

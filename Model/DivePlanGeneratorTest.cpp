@@ -110,6 +110,20 @@ TEST(DivePlanGeneratorTest, modelsOfTheLoopAloneBailOutByAnother) {
     EXPECT_EQ(parameters->getDecompressionModel(), DecompressionModel::ThalmannXValHe9_040);
 }
 
+// Who leaves the loop at 60 m breathes more of the bottom gas, who does it at 45 m later has more stops.
+TEST(DivePlanGeneratorTest, theGasToBailOutWithLastsFromEachLevel) {
+    BaseAutoreleasePool pool;
+    const auto litres = [](const std::vector<PlannedLevel>& levels, const char* gas) {
+        const auto generator = makeObject<DivePlanGenerator>(
+            computationParameters(0.3, 0.85),
+            diveParameters({levels, {"Trimix 18/45", "EAN 50"}, DiveMode::ClosedCircuitRebreather}));
+        const PN<ComputedDive> bailout = ComputedDives::lastObject(generator->getPlans());
+        return bailout->getRequiredVolumeForGases(BaseArray::arrayWithObjects({gasNamed(gas)}));
+    };
+    EXPECT_EQ(litres({{60, 20}, {45, 15}}, "Trimix 18/45"), litres({{60, 20}}, "Trimix 18/45"));
+    EXPECT_GT(litres({{60, 20}, {45, 15}}, "EAN 50"), litres({{60, 20}}, "EAN 50"));
+}
+
 TEST(DivePlanGeneratorTest, aRefusedDiveIsNoGoodDive) {
     BaseAutoreleasePool pool;
     const NN<ComputationParameters> parameters = computationParameters(0.3, 0.85);

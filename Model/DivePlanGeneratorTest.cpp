@@ -427,6 +427,18 @@ TEST(DiveTableGeneratorTest, everyCellIsThePlanOfThatDive) {
     }
 }
 
+TEST(DiveTableGeneratorTest, namesTheGasesToBailOutWith) {
+    BaseAutoreleasePool pool;
+    const auto legendsOf = [](DiveMode mode) {
+        const NN<DiveParameters> dive = diveParameters({{{60, 30}}, {"Trimix 18/45", "EAN 50"}, mode});
+        const auto table = makeObject<DiveTableGenerator>(computationParameters(0.3, 0.85), dive, 600, 600)
+                               ->getResultDictionary();
+        return std::string(BaseDictionary::stringForKey(table, "legends")->text());
+    };
+    EXPECT_THAT(legendsOf(DiveMode::Bailout), HasSubstr("Nitrox 50"));
+    EXPECT_THAT(legendsOf(DiveMode::ClosedCircuitRebreather), Not(HasSubstr("Nitrox 50")));
+}
+
 TEST(DiveTableGeneratorTest, everyCellKeepsItsPlace) {
     BaseAutoreleasePool pool;
     for (const UnitsMode mode : {UnitsMode::Metric, UnitsMode::Imperial}) {

@@ -15,7 +15,7 @@ public:
 
 protected:
     // ComputableDiveObjectAbstract
-    bool hasBailoutPlan() const override { return false; }
+    bool hasBailoutPlan() const override { return dive_->getDiveMode() == DiveMode::Bailout; }
 
 private:
     void computeTable(double timeStep, uint32_t columnCount);

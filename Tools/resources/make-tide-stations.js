@@ -23,6 +23,21 @@ const corrections = {
     'boat_cove-rbct-nzl-ttw': { longitude: -177.9 },
     'sciacca-sci-ita-ispra': { latitude: 37.5045 }, // where another gauge in the same harbour stands
     'sadeng-417-idn-uhslc_fd': { latitude: -8.19 }, // the harbour; it stood 34 km out at sea
+    '6835001': { latitude: -6.10167 }, // Jakarta; it stood 430 km out at sea
+    'castletownbere-835-irl-uhslc_fd': { latitude: 51.65, longitude: -9.903 },
+    'meulaboh-914-idn-uhslc_fd': { latitude: 4.128 },
+    'old_river_near_tracy-olr-usa-cdwr': { latitude: 37.805 },
+    // These fall dry, are 15 to 47 minutes off all their neighbours or count from a wrong zero.
+    'river_tolka-riv-irl-mi_r': tideOf('dublin_port-dub-irl-mi_c'),
+    'newport_burrishoole-nbu-irl-mi_r': tideOf('roonagh_pier-roo-irl-mi_c'),
+    'aiguillon_sur_mer-6257-fra-refmar': tideOf('la_rochelle_la_pallice-34-fra-refmar'),
+    'west_dipper_harbour-46-can-meds': tideOf('saint_john-65-can-meds'),
+    'cruz-cruz-esp-ieo': tideOf('scruz_d_palma-206b-esp-uhslc_rq'),
+    'cooktown-h066003a-aus-bom': tideOf('cooktown-58940-aus-bom'),
+    'fishermans_landing-h052003b-aus-bom': tideOf('gladstone-59750-aus-bom'),
+    'liverpool-440-can-meds': tideOf('bedford_institute-491-can-meds'),
+    '1778000': tideOf('apia-401-wsm-uhslc_fd'),
+    '1841367': tideOf('malakal-007-plw-uhslc_fd'),
 }
 
 const credits = {
@@ -62,6 +77,13 @@ const head = {
 const lines = [...noaa, ...others].flatMap(corrected).map(converted).filter(Boolean).map(station => JSON.stringify(station))
 fs.writeFileSync(output, `${JSON.stringify(head).slice(0, -1)},"stations":[\n${lines.join(',\n')}\n]}\n`)
 
+// What a gauge takes from a neighbour; its credit is the source's name.
+function tideOf(neighbourId) {
+    const { harmonic_constituents, datums, chart_datum, source } =
+        stations.find(station => station.source.id === neighbourId)
+    return { harmonic_constituents, datums, chart_datum, source }
+}
+
 function corrected(station) {
     const { id } = station.source
     if (corrections[id] === null)
@@ -70,7 +92,8 @@ function corrected(station) {
     const names = id.endsWith('-gbr-cco')
         ? { name: id.split('-')[0].replaceAll('_', ' ').replace(/\b[a-z]/g, letter => letter.toUpperCase()) }
         : {}
-    return [{ ...station, ...names, ...corrections[id] }]
+    const result = { ...station, ...names, ...corrections[id] }
+    return [{ ...result, source: { ...result.source, id } }]
 }
 
 function isHeight(station) {

@@ -1,6 +1,6 @@
 #include "Core/Utility/BaseArray.h"
 #include "Core/Utility/BaseAutoreleasePool.h"
-#include "Sketch/SketchPrimitive.h"
+#include "Sketch/SketchScene.h"
 
 #include <algorithm>
 
@@ -52,7 +52,9 @@ private:
     bool hitsText(const PN<BaseDictionary>& shape) const {
         const PN<BaseString> text = asBaseString(BaseDictionary::objectForKey(shape, "text"));
         const double size = BaseDictionary::numberForKey(shape, "size", 10);
-        const double halfWidth = size * 0.3 * static_cast<double>(text ? text->text().size() : 0);
+        const auto letters =
+            BaseString::characterCount(text) + std::ranges::count_if(TextView(text), beginsWideCharacter);
+        const double halfWidth = size * 0.3 * static_cast<double>(letters);
         return std::abs(x_ - BaseDictionary::numberForKey(shape, "x", 0)) <= tolerance_ * 0.5 + halfWidth &&
                std::abs(y_ - BaseDictionary::numberForKey(shape, "y", 0)) <= size * 0.6 + tolerance_ * 0.5;
     }

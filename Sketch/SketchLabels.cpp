@@ -161,8 +161,12 @@ std::string symbolLabel(std::string_view kind) {
     return localizedOrFallback(kindKey("BRIEFING_SYMBOL_", kind), prettyKind(kind));
 }
 
+bool beginsWideCharacter(char byte) {
+    return static_cast<uint8_t>(byte) >= 0xE3 && static_cast<uint8_t>(byte) < 0xF0; // from U+3000 on
+}
+
 // As wide as in the pages' font, to a tenth. The first byte of a character tells its script: Cyrillic is
-// wide, and Chinese, Japanese and Korean, from U+3000 on, take two.
+// wide, too.
 double letterCount(std::string_view text) {
     constexpr std::string_view narrow = " ijltfI.,:;'!|()-", wide = "mwMW";
     double count = 0;
@@ -172,7 +176,7 @@ double letterCount(std::string_view text) {
                  : narrow.find(character) != std::string_view::npos ? 0.6
                  : wide.find(character) != std::string_view::npos   ? 1.5
                  : byte >= 0xD0 && byte <= 0xD3                     ? 1.12
-                 : byte >= 0xE3 && byte < 0xF0                      ? 2
+                 : beginsWideCharacter(character)                   ? 2
                                                                     : 1;
     }
     return count;

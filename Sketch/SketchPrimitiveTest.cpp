@@ -71,6 +71,8 @@ TEST(SketchPrimitive, findsWhatLiesUnderAPoint) {
         {"op": "polyline", "item": "line", "points": [200, 0, 200, 100], "stroke_width": 4},
         {"op": "circle", "item": "disc", "x": 300, "y": 50, "r": 10},
         {"op": "text", "item": "text", "x": 400, "y": 50, "size": 10, "text": "abcd"},
+        {"op": "text", "item": "ru", "x": 400, "y": 150, "size": 10, "text": "Риф!"},
+        {"op": "text", "item": "ja", "x": 400, "y": 250, "size": 10, "text": "サンゴ礁"},
         {"op": "polygon", "rings": [[0, 0, 500, 0, 500, 100, 0, 100]]},
         {"op": "image", "item": "image", "x": 0, "y": 0, "w": 500, "h": 500}, 7,
         {"op": "polygon", "item": "top", "rings": [[0, 0, 10, 0, 10, 10, 0, 10]]}]})");
@@ -85,6 +87,10 @@ TEST(SketchPrimitive, findsWhatLiesUnderAPoint) {
                                                                                          {319, 50, ""},
                                                                                          {415.9, 50, "text"},
                                                                                          {416.1, 50, ""},
+                                                                                         {415.9, 150, "ru"},
+                                                                                         {416.1, 150, ""},
+                                                                                         {427.9, 250, "ja"},
+                                                                                         {428.1, 250, ""},
                                                                                          {400, 59.9, "text"},
                                                                                          {400, 60.1, ""}}) {
         const PN<BaseString> found = hitTestScenePrimitives(drawing, x, y, 8);

@@ -321,4 +321,5 @@ std::string localizedOrFallback(const NN<BaseString>& key, std::string_view fall
 std::string symbolLabel(std::string_view kind);
 // How wide a text is, in letters.
 double letterCount(std::string_view text);
+bool beginsWideCharacter(char byte); // Chinese, Japanese and Korean ones take the room of two letters
 CanvasBox textBox(const SketchPrimitive& text); // around it, when its anchor is its middle

@@ -109,7 +109,7 @@ void spreadTones(UWAnalysis& analysis, const std::vector<UWColor>& colors) {
         valuesOf(colors, [](const UWColor& color) { return std::ranges::max(color); });
     const float brightest = quantileOf(values, 0.995);
     const float exposure = brightest > 0.0001F ? 0.98F / brightest : 8;
-    analysis.exposure = std::pow(std::clamp(exposure, 0.25F, 8.0F), strength);
+    analysis.exposure = std::pow(std::clamp(exposure, 1.0F, 8.0F), strength);
 
     values = valuesOf(colors, [](const UWColor& color) { return std::ranges::min(color); });
     const float black = std::clamp(quantileOf(values, 0.001) * analysis.exposure, 0.0F, 0.1F) * strength;

@@ -22,6 +22,7 @@ TEST(UWAnalysis, tellsTheWaterFromTheColours) {
     const struct {
         const char* settings;
         bool blueFirst; // the same bytes, red taken for blue
+        uint32_t width; // at 56 nothing is white
         UWColor cell;   // backscatter of column 3 in row 2
         UWColor meanPerceptual;
         std::array<float, 2> compensations;
@@ -33,40 +34,43 @@ TEST(UWAnalysis, tellsTheWaterFromTheColours) {
         {R"({"strength": 0.9, "haze": 0.8, "local_haze": 0.6, "red": 0.7, "white_balance": 0.8, "max_gain": 5,
              "contrast": 0.3, "saturation": 1.3, "camera_depth": "4"})",
          false,
+         64,
          {5.6658e-05F, 0.033173F, 0.065177F},
          {0.19198F, 0.42211F, 0.48067F},
          {0.14498F, 0},
          {2.0201F, 1, 0.80191F},
          {1.6933F, 0.1049F, 0.59906F},
-         {0.52152F, 0.0002886F, 0.87391F},
-         {{{0, 20, 21}, {54, 108, 148}, {255, 201, 180}, {91, 82, 110}}}},
+         {1, 0.00055339F, 1.0052F},
+         {{{0, 22, 23}, {62, 132, 185}, {255, 250, 228}, {111, 99, 135}}}},
         {"{}",
          false,
+         64,
          {4.5904e-05F, 0.032148F, 0.062164F},
          {0.19205F, 0.42375F, 0.48428F},
          {0.23171F, 0},
          {2.4771F, 1, 0.75737F},
          {1.3343F, 0.12947F, 0.58261F},
-         {0.39562F, 0.00087708F, 0.82301F},
-         {{{0, 21, 23}, {75, 101, 132}, {254, 181, 158}, {100, 80, 100}}}},
+         {1, 0.002217F, 1.0226F},
+         {{{0, 23, 25}, {92, 130, 175}, {255, 249, 220}, {128, 98, 127}}}},
         {"{}",
          true,
+         56,
          {0.062164F, 0.032148F, 4.5904e-05F},
-         {0.48428F, 0.42375F, 0.19205F},
-         {0, 0.23171F},
-         {0.75737F, 1, 2.4771F},
-         {0.75737F, 0.58261F, 0.12947F},
-         {0.39562F, 0.00087708F, 0.82883F},
-         {{{22, 21, 0}, {130, 99, 76}, {159, 182, 254}, {99, 79, 106}}}},
+         {0.48395F, 0.42214F, 0.19101F},
+         {0, 0.23114F},
+         {0.75287F, 1, 2.4717F},
+         {0.75287F, 0.66925F, 0.033516F},
+         {2.2451F, 0.0053039F, 1.4008F},
+         {{{20, 19, 0}, {242, 169, 114}, {126, 35, 198}, {152, 246, 142}}}},
     };
     for (const auto& row : rows) {
         SCOPED_TRACE(std::string(row.settings) + (row.blueFirst ? " blue first" : ""));
-        const NN<BaseImage> image = pictureForTests();
+        const NN<BaseImage> image = pictureForTests(row.width);
         UWImageView view = viewOf(image);
         view.blueFirst = row.blueFirst;
         const UWAnalysis analysis =
             UWAnalysis::analyseImage(view, UWCorrectionSettings::readHostSettings(parsed(row.settings)));
-        EXPECT_EQ(analysis.gridWidth, 8);
+        EXPECT_EQ(analysis.gridWidth, row.width / 8);
         EXPECT_EQ(analysis.gridHeight, 6);
         expectNear(analysis.backscatter[2][3], row.cell);
         expectNear(analysis.meanPerceptual, row.meanPerceptual);
@@ -77,7 +81,7 @@ TEST(UWAnalysis, tellsTheWaterFromTheColours) {
         expectNear<3>({analysis.exposure, analysis.black, analysis.gamma}, row.tones);
 
         ASSERT_TRUE(makeObject<UWColorCorrector>(analysis)->apply(view, view));
-        constexpr uint32_t places[][2] = {{0, 0}, {20, 30}, {60, 3}, {63, 47}};
+        const uint32_t places[][2] = {{0, 0}, {20, 30}, {row.width - 4, 3}, {row.width - 1, 47}};
         for (size_t i = 0; i < std::size(places); ++i) {
             const uint8_t* pixel = view.row(places[i][1]) + 3 * places[i][0];
             EXPECT_NEAR(pixel[view.redIndex()], row.corrected[i][0], 1) << "red of pixel " << i;

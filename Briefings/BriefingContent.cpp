@@ -235,7 +235,7 @@ NN<BaseDictionary> DiveBriefingToPDF::makeContent() const {
         {"c-subtitle", argument(subtitle())},
         {"key-figures", table(figures)},
         {"h-description", argument(withWholeNumbers(briefingDescriptionBesideSketch(siteRecord_)))},
-        {"sections-table", table(briefingSectionsTable(siteRecord_, briefingRecord_, units_))},
+        {"sections-table", table(briefingSectionsTable(siteRecord_, briefingRecord_, units_, layout_))},
         {"z-footer", argument(footer())},
         {"roster-table", rosterTable()},
     });

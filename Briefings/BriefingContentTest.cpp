@@ -69,8 +69,8 @@ TEST(BriefingContent, showsALongDescriptionWholeInASection) {
     for (const auto& [description, besideSketch] : cases) {
         site->record()->setObjectForKey(BaseString::stringWithText(description), "description");
         EXPECT_EQ(briefingDescriptionBesideSketch(site->record()), besideSketch);
-        const NN<BaseArray> sections =
-            briefingSectionsTable(site->record(), nullptr, BriefingTexts::Units(false));
+        const NN<BaseArray> sections = briefingSectionsTable(
+            site->record(), nullptr, BriefingTexts::Units(false), DiveBriefingToPDF::Layout::Page);
         EXPECT_EQ(json(sections).find("overview") != std::string::npos, description != besideSketch);
     }
 }
@@ -86,9 +86,10 @@ TEST(BriefingContent, leavesOutNothingOfAnIncompleteRecord) {
          R"("item":[["Boat","35699112233"],["VHF channel","16"]])"},
     };
     for (const auto& [site, expected] : cases)
-        EXPECT_NE(
-            json(briefingSectionsTable(parsed(site), nullptr, BriefingTexts::Units(false))).find(expected),
-            std::string::npos)
+        EXPECT_NE(json(briefingSectionsTable(parsed(site), nullptr, BriefingTexts::Units(false),
+                                             DiveBriefingToPDF::Layout::Page))
+                      .find(expected),
+                  std::string::npos)
             << site;
 }
 

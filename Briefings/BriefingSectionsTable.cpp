@@ -82,9 +82,12 @@ private:
 
 class SectionsTable {
 public:
-    SectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing, Units units)
+    using Layout = DiveBriefingToPDF::Layout;
+
+    SectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing, Units units,
+                  Layout layout)
         : site_(site), briefing_(briefing), sections_(BaseDictionary::dictionaryForKey(site, "sections")),
-          units_(units) {}
+          units_(units), layout_(layout) {}
 
     NN<BaseArray> build() const {
         const auto table = makeObject<BaseArray>();
@@ -174,7 +177,7 @@ private:
             rows.addAlways(label, textOf(point, "description"));
         }
         const std::string description = textOf(site_, "description");
-        if (briefingDescriptionBesideSketch(site_) != trimmed(description))
+        if (layout_ == Layout::Slate || briefingDescriptionBesideSketch(site_) != trimmed(description))
             rows.addParagraphs(description);
     }
 
@@ -376,10 +379,11 @@ private:
     const PN<BaseDictionary>& briefing_;
     const PN<BaseDictionary> sections_;
     const Units units_;
+    const Layout layout_;
 };
 } // namespace
 
 NN<BaseArray> briefingSectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing,
-                                    Units units) {
-    return SectionsTable(site, briefing, units).build();
+                                    Units units, DiveBriefingToPDF::Layout layout) {
+    return SectionsTable(site, briefing, units, layout).build();
 }

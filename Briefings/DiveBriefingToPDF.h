@@ -59,8 +59,9 @@ private:
 // What a briefing says, section by section, in the order that the site wants (BriefingSectionsTable.cpp). The
 // briefing may be null.
 NN<BaseArray> briefingSectionsTable(const PN<BaseDictionary>& site, const PN<BaseDictionary>& briefing,
-                                    BriefingTexts::Units units);
-// As much of a site's description as has room beside its sketch. The sections hold a longer one whole.
+                                    BriefingTexts::Units units, DiveBriefingToPDF::Layout layout);
+// As much of a site's description as has room beside its sketch. The sections hold a longer one whole, and
+// on a slate, which has no such place, any.
 std::string briefingDescriptionBesideSketch(const PN<BaseDictionary>& site);
 // "07:45", as clocks at the site show it.
 std::string briefingClockTime(const PN<BaseDictionary>& briefing, double time, TextView pattern);

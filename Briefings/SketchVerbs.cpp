@@ -84,6 +84,15 @@ struct SketchParameter {
         for (float& depth : seabed->depths) // else what only rounds them would count as a change
             depth = SeabedGrid::storableDepth(depth);
     }
+    // One that reaches as far as the sketch, with the natures of the old one. Its depths are still to come.
+    void enlargeCells() {
+        const SeabedGrid old = *seabed;
+        makeSeabed(0, old.look, old.step);
+        for (size_t index = 0; index < seabed->cellCount(); ++index) {
+            const PlanPoint place = seabed->centerOfCell(index);
+            seabed->nature[index] = old.natureAt(place.x, place.y);
+        }
+    }
     // The relief takes the place of the areas with a depth, but for those that lie between its cells'
     // centres.
     void removeAreasInSeabed() {
@@ -338,6 +347,8 @@ void shapeFromDepths(ApiHandlerContext& context) {
         return context.rejectParameters({"sketch"});
     if (!parameter.seabed) // the areas stay: they shape the new relief, too
         parameter.makeSeabed(0, SeabedLook::Smooth, 1);
+    else if (!parameter.seabed->reachesFrame())
+        parameter.enlargeCells();
     if (!parameter.seabed->fromDepthItems(parameter.sketch))
         return context.rejectParameters({"sketch"});
     parameter.answer(context);

@@ -162,6 +162,11 @@ void SeabedGrid::coverFrame() {
     resize(std::max(columns, cellsFor(frame.x)), std::max(rows, cellsFor(frame.y)));
 }
 
+bool SeabedGrid::reachesFrame() const {
+    return columns >= cellsFor(frame.x, maximumReadCellsPerSide) &&
+           rows >= cellsFor(frame.y, maximumReadCellsPerSide);
+}
+
 void SeabedGrid::fitFrame() {
     resize(cellsFor(frame.x, maximumReadCellsPerSide), cellsFor(frame.y, maximumReadCellsPerSide));
 }

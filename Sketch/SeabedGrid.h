@@ -62,6 +62,7 @@ struct SeabedGrid : SeabedLattice {
     // goes on with the depths of its border. What lies beyond a frame that has shrunk stays: it may grow
     // again.
     void coverFrame();
+    bool reachesFrame() const; // the greatest number of cells may end before it
     // For those who only read: without the cells beyond the frame, and with more of them where it has grown.
     void fitFrame();
 

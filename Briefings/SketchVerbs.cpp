@@ -6,6 +6,7 @@
 #include "Sketch/StrokeShapes.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 // These store nothing: a verb that changes a sketch answers the changed one. What doesn't pass the checks, or
 // lies out of range, is refused as a whole.
@@ -94,19 +95,33 @@ struct SketchParameter {
         }
     }
     // The relief takes the place of the areas with a depth, but for those that lie between its cells'
-    // centres.
-    void removeAreasInSeabed() {
-        const auto isInSeabed = [this](const PN<BaseDictionary>& item) {
+    // centres. A name that belongs to one goes to its middle.
+    void moveAreasToSeabed() {
+        std::unordered_map<std::string, PlanPoint> middles; // by the areas' ids
+        const auto goesToSeabed = [&](const PN<BaseDictionary>& item) {
             if (sketchText(item, "type") != "area" || !BaseDictionary::objectForKey(item, "depth"))
                 return false;
             const PlanPoints outline = planPoints(parseSketchPoints(item, "points"));
-            return outline.size() < 3 || !seabed->cellsInside(outline).empty();
+            if (outline.size() >= 3 && seabed->cellsInside(outline).empty())
+                return false;
+            middles.emplace(sketchText(item, "id"), meanPoint(outline));
+            return true;
         };
-        const auto items = makeObject<BaseArray>();
-        for (const auto& item : BaseDictionary::dictionariesForKey(sketch, "items"))
-            if (!isInSeabed(item))
-                items->addObject(item);
-        sketch->setObjectForKey(items, "items");
+        std::vector<Owned<BaseDictionary>> items = BaseDictionary::dictionariesForKey(sketch, "items");
+        std::erase_if(items, goesToSeabed);
+        const auto list = makeObject<BaseArray>();
+        for (Owned<BaseDictionary>& item : items) {
+            const std::string anchor = sketchText(item, "anchor");
+            const auto middle = middles.find(anchor);
+            if (sketchText(item, "type") == "label" && !anchor.empty() && middle != middles.end()) {
+                item = makeObject<BaseDictionary>(CopyMode::Shared, *item);
+                item->removeObjectForKey("anchor");
+                item->setObjectForKey(BaseArray::arrayWithObjects({middle->second.x, middle->second.y}),
+                                      "point");
+            }
+            list->addObject(item);
+        }
+        sketch->setObjectForKey(list, "items");
     }
 
     void answer(const ApiHandlerContext& context) const {
@@ -266,7 +281,7 @@ void makeSeabed(ApiHandlerContext& context) {
         return context.rejectParameters({"step"});
     const PN<BaseString> look = asBaseString(BaseDictionary::objectForKey(context.parameters, "look"));
     parameter.makeSeabed(cell, valueNamed(look, SeabedLook::Blocks), step);
-    parameter.removeAreasInSeabed();
+    parameter.moveAreasToSeabed();
     parameter.answer(context);
 }
 
@@ -277,7 +292,7 @@ void applySeabedTemplate(ApiHandlerContext& context) {
         return context.rejectParameters({"sketch", "template"});
     if (!parameter.seabed) {
         parameter.makeSeabed(0, SeabedLook::Smooth, 1);
-        parameter.removeAreasInSeabed();
+        parameter.moveAreasToSeabed();
     }
     const auto changed = parameter.seabed->applyTemplate(
         name, BaseDictionary::dictionaryForKey(context.parameters, "parameters"),

@@ -148,7 +148,7 @@ TEST_F(DiveLogSyncTest, mergesVersions) {
          R"({"oxygen":0.5},{"oxygen":1}],"samples":[{"t":0,"gas":1}])" +
              times(4, R"("computer":4,"samples":4,"cylinders":0.001)"),
          R"("modified":6,"number":1,"computer":{"fingerprint":"f"},)"
-         R"("cylinders":[{"name":"Left","oxygen":0.32},{"oxygen":0.5}],"samples":[{"t":0,"gas":1}])",
+         R"("cylinders":[{"oxygen":0.32},{"name":"Left","oxygen":0.5}],"samples":[{"t":0,"gas":1}])",
          true, true},
         {"gases typed before the record came",
          R"("modified":5,"number":1,"cylinders":[{"helium":0.1,"oxygen":0.21},{"oxygen":0.4}])" +

@@ -179,6 +179,17 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
     EXPECT_EQ(json(LogEntry::mergeComputerData(typed, gases)),
               R"({"cylinders":[{"end_pressure":90,"helium":0,"name":"Stage","oxygen":0.5},)"
               R"({"end_pressure":50,"helium":0,"name":"Back","oxygen":0.21}],"samples":[1]})");
+
+    // It lists gases that stayed on the boat, and doesn't know those for the suit. Once merged all stays so.
+    const Owned<BaseDictionary> twinset = parsed(R"({"cylinders": [
+        {"name": "Back", "oxygen": 0.18, "helium": 0.45}, {"name": "Suit"}, {"name": "Stage", "oxygen": 0.5}]})");
+    const Owned<BaseDictionary> trimix = parsed(R"({"samples": [{"gas": 2}, {"gas": 1}], "cylinders": [
+        {"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}, {"oxygen": 0.18, "helium": 0.45}, {"oxygen": 1}]})");
+    const NN<BaseDictionary> merged = LogEntry::mergeComputerData(twinset, trimix);
+    EXPECT_EQ(keysOf(merged, {"cylinders"}),
+              R"({"cylinders":[{"helium":0.45,"oxygen":0.18},{"name":"Stage","oxygen":0.5},)"
+              R"({"helium":0.45,"name":"Back","oxygen":0.18},{"oxygen":1},{"name":"Suit"}]})");
+    EXPECT_EQ(json(LogEntry::mergeComputerData(merged, trimix)), json(merged));
 }
 
 TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {

@@ -7,6 +7,8 @@
 #include <optional>
 
 namespace {
+using Dictionaries = std::vector<Owned<BaseDictionary>>;
+
 void copyValue(const PN<BaseDictionary>& source, const NN<BaseDictionary>& target, KeyRef key) {
     if (const PN<BaseObject> value = BaseDictionary::knownObjectForKey(source, key))
         target->setObjectForKey(value, key);
@@ -18,6 +20,14 @@ std::optional<uint32_t> gasIndex(const PN<BaseDictionary>& sample, uint32_t gasC
     if (index >= 0 && index < gasCount)
         return static_cast<uint32_t>(index);
     return std::nullopt;
+}
+
+std::vector<bool> gasesNamedBy(const Dictionaries& samples, uint32_t gasCount) {
+    std::vector<bool> isNamed(gasCount);
+    for (const Owned<BaseDictionary>& sample : samples)
+        if (const auto index = gasIndex(sample, gasCount))
+            isNamed[*index] = true;
+    return isNamed;
 }
 
 WaterType waterOfDensity(double density) { // kg/m³
@@ -108,12 +118,9 @@ public:
     void convertGases() {
         const PN<BaseArray> mixes = BaseDictionary::arrayForKey(record_, "gas_mixes");
         const uint32_t mixCount = BaseArray::count(mixes);
-        std::vector<bool> isBreathed(mixCount);
-        for (const Owned<BaseDictionary>& sample : samples_)
-            if (const auto index = gasIndex(sample, mixCount))
-                isBreathed[*index] = true;
+        const std::vector<bool> isBreathed = gasesNamedBy(samples_, mixCount);
 
-        std::vector<Owned<BaseDictionary>> kept;
+        Dictionaries kept;
         std::vector<uint32_t> newIndices(mixCount); // 0 for what is left out
         for (uint32_t i = 0; i < mixCount; ++i) {
             const PN<BaseDictionary> mix = asBaseDictionary(BaseArray::objectAtIndex(mixes, i));
@@ -224,7 +231,7 @@ private:
             (BaseDictionary::boolForKey(sample, "open_circuit") ? hasOpenCircuit_ : hasClosedCircuit_) = true;
     }
 
-    const char* roleOf(const std::vector<Owned<BaseDictionary>>& mixes, uint32_t index) const {
+    const char* roleOf(const Dictionaries& mixes, uint32_t index) const {
         const PN<BaseDictionary> mix = mixes[index];
         if (BaseDictionary::boolForKey(mix, "diluent", isRebreather_ && index == 0))
             return "diluent";
@@ -244,7 +251,7 @@ private:
     // Without one each sample has a no-stop time of 0, as if the diver had to go up at once.
     const bool hasDecoModel_ = !isMode("Apnea") && !isMode("DepthGauge");
     const Owned<BaseDictionary> dive_ = makeObject<BaseDictionary>(32);
-    std::vector<Owned<BaseDictionary>> samples_;
+    Dictionaries samples_;
     bool isRebreather_ = false;
 
     // What the samples say
@@ -267,20 +274,33 @@ bool holdSameGas(const NN<BaseDictionary>& one, const NN<BaseDictionary>& other)
     return !differ("oxygen", 0.21) && !differ("helium", 0);
 }
 
-// The cylinders in the order of the computer's gases, which its samples count, when they hold the same ones:
-// the diver may have typed them in any order.
-NN<BaseArray> sortedAs(const PN<BaseArray>& gases, const NN<BaseArray>& cylinders) {
-    std::vector<Owned<BaseDictionary>> unsorted = BaseArray::dictionaries(cylinders);
-    auto sorted = makeObject<BaseArray>();
-    for (const Owned<BaseDictionary>& gas : BaseArray::dictionaries(gases)) {
-        const auto found = std::ranges::find_if(
-            unsorted, [&](const Owned<BaseDictionary>& cylinder) { return holdSameGas(cylinder, gas); });
-        if (found == unsorted.end())
-            return cylinders;
-        sorted->addObject(*found);
-        unsorted.erase(found);
-    }
-    return BaseArray::count(sorted) == BaseArray::count(cylinders) ? NN<BaseArray>(sorted) : cylinders;
+// The diver's cylinder of each of the computer's gases, or null, and then those that are left. Gases that he
+// breathed are the first to choose: one with the same gas, else the next one. The others get none but one
+// with the same gas.
+Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary>& dive) {
+    const Dictionaries samples = BaseDictionary::dictionariesForKey(dive, "samples");
+    std::vector<bool> isBreathed = gasesNamedBy(samples, static_cast<uint32_t>(gases.size()));
+    if (!gases.empty() && (samples.empty() || std::isnan(numberIn(samples.front(), "gas"))))
+        isBreathed[0] = true; // until a sample names another one
+
+    Dictionaries typed, sorted(gases.size());
+    for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
+        typed.push_back(copyOf(*cylinder));
+    const auto choose = [&](bool areBreathed, auto fits) {
+        for (size_t i = 0; i < gases.size(); ++i)
+            for (size_t place = 0; place < typed.size() && !sorted[i] && isBreathed[i] == areBreathed;
+                 ++place)
+                if (typed[place] && fits(i, place))
+                    sorted[i] = std::exchange(typed[place], nullptr);
+    };
+    const auto holdsGas = [&](size_t i, size_t place) { return holdSameGas(typed[place], gases[i]); };
+    // Where an earlier merge has put it, it stays.
+    choose(true, [&](size_t i, size_t place) { return i == place && holdsGas(i, place); });
+    choose(true, holdsGas);
+    choose(true, [](size_t, size_t) { return true; });
+    choose(false, holdsGas);
+    std::ranges::copy_if(typed, std::back_inserter(sorted), [](const auto& left) { return bool(left); });
+    return sorted;
 }
 
 void copyGas(const NN<BaseDictionary>& source, const NN<BaseDictionary>& cylinder) {
@@ -293,24 +313,20 @@ void copyGas(const NN<BaseDictionary>& source, const NN<BaseDictionary>& cylinde
 
 // Gives the cylinders of a dive the gases and pressures that the computer knows.
 void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted) {
-    const auto typed = makeObject<BaseArray>();
-    typed->addObjectsFromArray(BaseDictionary::arrayForKey(dive, "cylinders"));
-    const NN<BaseArray> cylinders = sortedAs(converted, typed);
-    for (uint32_t i = 0; i < BaseArray::count(converted); ++i) {
-        const PN<BaseDictionary> measured = asBaseDictionary(BaseArray::objectAtIndex(converted, i));
-        const PN<BaseDictionary> known = asBaseDictionary(BaseArray::objectAtIndex(cylinders, i));
-        if (!measured)
-            continue;
-        if (!known) {
-            cylinders->setObjectAtIndex(i, copyOf(*measured));
-            continue;
+    const Dictionaries gases = BaseArray::dictionaries(converted);
+    if (gases.empty())
+        return;
+    const auto cylinders = makeObject<BaseArray>();
+    for (const Owned<BaseDictionary>& known : cylindersOfGases(gases, dive)) {
+        const uint32_t i = BaseArray::count(cylinders);
+        if (known && i < gases.size()) {
+            copyGas(gases[i], known);
+            for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure")})
+                copyValue(gases[i], known, key);
         }
-        copyGas(measured.nonNull(), known.nonNull());
-        for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure")})
-            copyValue(measured, known.nonNull(), key);
+        cylinders->addObject(known ? known : copyOf(*gases[i]));
     }
-    if (BaseArray::count(cylinders))
-        dive->setObjectForKey(cylinders, "cylinders");
+    dive->setObjectForKey(cylinders, "cylinders");
 }
 } // namespace
 
@@ -363,25 +379,20 @@ void LogEntry::addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArr
     double lastGas = 0;
     for (const Owned<BaseDictionary>& sample : BaseDictionary::dictionariesForKey(dive, "samples"))
         lastGas = std::fmax(lastGas, numberIn(sample, "gas"));
-    const auto typed = makeObject<BaseArray>();
-    for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
-        typed->addObject(copyOf(*cylinder));
-    const NN<BaseArray> cylinders = sortedAs(recorded, typed);
-    const std::vector<Owned<BaseDictionary>> gases = BaseArray::dictionaries(recorded);
-    for (uint32_t i = 0; i < gases.size(); ++i) {
-        if (i == BaseArray::count(cylinders)) {
-            if (i > lastGas)
-                break; // the diver may have left out what wasn't breathed
-            cylinders->addObject(makeObject<BaseDictionary>());
-        }
-        const NN<BaseDictionary> cylinder =
-            asBaseDictionary(BaseArray::objectAtIndex(cylinders, i)).nonNull();
-        // The diver may have typed a cylinder that the computer doesn't know.
-        if (i <= lastGas || !BaseDictionary::knownObjectForKey(cylinder, "oxygen"))
+    const Dictionaries gases = BaseArray::dictionaries(recorded);
+    const Dictionaries known = cylindersOfGases(gases, dive);
+    const auto cylinders = makeObject<BaseArray>();
+    for (size_t i = 0; i < known.size(); ++i) {
+        if (!known[i] && static_cast<double>(i) > lastGas)
+            continue; // the diver may have left out what wasn't breathed
+        const Owned<BaseDictionary> cylinder = known[i] ? known[i] : makeObject<BaseDictionary>();
+        if (i < gases.size()) {
             copyGas(gases[i], cylinder);
-        for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure"), KeyRef("role")})
-            if (!BaseDictionary::knownObjectForKey(cylinder, key))
-                copyValue(gases[i], cylinder, key);
+            for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure"), KeyRef("role")})
+                if (!BaseDictionary::knownObjectForKey(cylinder, key))
+                    copyValue(gases[i], cylinder, key);
+        }
+        cylinders->addObject(cylinder);
     }
     if (BaseArray::count(cylinders))
         dive->setObjectForKey(cylinders, "cylinders");

@@ -90,7 +90,7 @@ private:
 
     static double surfacePressure(const NN<BaseDictionary>& dive) {
         const double bar = numberIn(dive, "atmospheric");
-        return bar > 0 ? bar * 1e5 : standardAtmosphere;
+        return bar > 0 ? bar * 1e5 : isaPressureAtAltitude(numberIn(dive, "altitude", 0));
     }
 
     void addSample(const PN<BaseDictionary>& sample) {

@@ -67,6 +67,10 @@ TEST(LogEntryValuesTest, comeFromWhatIsKnown) {
         {R"("duration": 600, "average_depth": 10, "mode": "CLOSED_CIRCUIT_REBREATHER", "cylinders": [{"volume":
             10, "begin_pressure": 200, "end_pressure": 100}])",
          R"({"average_depth":10,"cylinders":[{"used":1000}]})"},
+        // In a lake at 1949 m the air has 800 hPa.
+        {R"("duration": 600, "average_depth": 0, "altitude": 1949, "cylinders": [{"volume": 10,
+            "begin_pressure": 200, "end_pressure": 100}])",
+         R"({"average_depth":0,"cylinders":[{"sac":126.65625,"used":1000}],"sac":126.65625})"},
         // The first gas is no switch, nor is one that stays. No number leads outside the cylinders.
         {R"("samples": [{"gas": 2}, {"gas": 2, "deco_depth": 0, "ndl": 60}, {"gas": 1e300}, {"gas": -1}])",
          R"({"cylinders":[],"deco_duration":0,"gas_switches":[{"depth":0,"gas":1e+300,"t":0},)"

@@ -58,7 +58,7 @@ NN<BaseDictionary> DiveComputerCore::replaySetup(const NN<BaseDictionary>& entry
     const double gas = std::trunc(BaseDictionary::numberForKey(samples[0], "gas", 0));
     if (gas >= 0 && !(diluent && gas == *diluent))
         setup->setObjectForKey(gasOfCylinder(gas, diluent), "start_gas");
-    const double setPoint = BaseDictionary::numberForKey(samples[0], "setpoint");
+    const double setPoint = loopPPO2(samples[0]);
     if (diluent && LiveSetup::isSetPoint(setPoint))
         setup->setObjectForKey(setPoint, "setpoint");
     return setup;
@@ -133,9 +133,10 @@ PN<BaseDictionary> DiveComputerCore::replay(const NN<BaseDictionary>& entry, dou
             continue;
         feeder.feed(row.time - firstTime, row.depth, number("temperature"));
         // Many records name a gas once, when it changes, and that may be before the dive has begun.
-        for (const KeyRef key : {KeyRef("gas"), KeyRef("setpoint")})
-            if (!std::isnan(number(key)))
-                equipment->setDoubleForKey(number(key), key);
+        if (const double gas = number("gas"); !std::isnan(gas))
+            equipment->setObjectForKey(gas, "gas");
+        if (const double setPoint = loopPPO2(sample); !std::isnan(setPoint))
+            equipment->setObjectForKey(setPoint, "setpoint");
         equipment->setObjectForKey(BaseDictionary::boolForKey(sample, "open_circuit"), "open_circuit");
         if (!core->isDiving())
             continue;

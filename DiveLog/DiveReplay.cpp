@@ -173,6 +173,11 @@ NN<BaseDictionary> replayResult(double gfLow, double gfHigh, const std::vector<R
 
 // Replays
 
+double loopPPO2(const NN<BaseDictionary>& sample) {
+    const double used = BaseDictionary::numberForKey(sample, "ppo2_used");
+    return used > 0.2 && used < 2 ? used : BaseDictionary::numberForKey(sample, "setpoint");
+}
+
 std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
                                              const std::vector<Owned<BaseDictionary>>& cylinders) {
     if (valueWithLogName(BaseDictionary::stringForKey(entry, "mode"), DiveMode::OpenCircuit) !=
@@ -236,7 +241,7 @@ RecordedDive::RecordedDive(const NN<BaseDictionary>& entry)
                             .temperature = temperatureToKelvin(number("temperature", roomTemperature),
                                                                TemperatureUnit::Celsius),
                             .gas = std::trunc(number("gas")),
-                            .setPoint = number("setpoint"),
+                            .setPoint = loopPPO2(sample),
                             .isOpenCircuit = BaseDictionary::boolForKey(sample, "open_circuit")});
         const ReplayRow& recorded = samples_.back().recorded;
         hasRecordedStops_ |= !std::isnan(recorded.stopDepth) || !std::isnan(recorded.noStopTime);

@@ -65,6 +65,10 @@ PN<BaseDictionary> replayComputerDiveFull(const NN<BaseDictionary>& entry, doubl
 // nor no-stop times.
 PN<BaseDictionary> fitGradientFactors(const NN<BaseDictionary>& entry);
 
-// Which of an entry's cylinders feeds the loop; null when the dive was not made on a rebreather.
+// The oxygen in the loop at a sample, in bar: what the computer reckoned with, else the setpoint. NaN when
+// the sample tells neither.
+double loopPPO2(const NN<BaseDictionary>& sample);
+// Which of an entry's cylinders feeds the loop: the first diluent that a sample names. Null when the dive was
+// not made on a rebreather.
 std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
                                              const std::vector<Owned<BaseDictionary>>& cylinders);

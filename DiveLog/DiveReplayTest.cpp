@@ -87,6 +87,8 @@ TEST(DiveReplay, breathesWhatTheSamplesName) {
     EXPECT_EQ(cnsWith("OPEN_CIRCUIT", {{"gas", -1}}), air);
     const char* loop = "CLOSED_CIRCUIT_REBREATHER";
     EXPECT_NEAR(cnsWith(loop, {{"setpoint", 1.0}}), 60 / 300.0, 0.01);
+    EXPECT_EQ(cnsWith(loop, {{"setpoint", 1.3}, {"ppo2_used", 1.0}}), cnsWith(loop, {{"setpoint", 1.0}}));
+    EXPECT_EQ(cnsWith(loop, {{"setpoint", 1.0}, {"ppo2_used", 0}}), cnsWith(loop, {{"setpoint", 1.0}}));
     EXPECT_EQ(cnsWith(loop, {{"setpoint", 1.0}, {"open_circuit", true}}), air);
     EXPECT_EQ(cnsWith(loop, {{"setpoint", 2.0}}), cnsWith(loop, {})); // none
     EXPECT_EQ(cnsWith("CCR_BAILOUT", {{"setpoint", 1.0}}), air);

@@ -103,8 +103,10 @@ private:
         hasLeftLoop_ = BaseDictionary::boolForKey(sample, "open_circuit");
         setPoint_ = numberIn(sample, "setpoint", setPoint_);
         const std::vector<double> sensors = BaseArray::numbers(BaseDictionary::arrayForKey(sample, "ppo2"));
-        sensorPPO2_ =
-            std::accumulate(sensors.begin(), sensors.end(), 0.0) / static_cast<double>(sensors.size());
+        const double used = numberIn(sample, "ppo2_used"); // without a cell that has failed
+        sensorPPO2_ = used > 0.2 ? used
+                                 : std::accumulate(sensors.begin(), sensors.end(), 0.0) /
+                                       static_cast<double>(sensors.size());
         points_.push_back(point);
     }
 

@@ -108,6 +108,8 @@ TEST(LogEntryValuesTest, takeTheOxygenOfARebreatherFromItsSensorsOrSetpoint) {
     EXPECT_DOUBLE_EQ(highestPPO2(""), 1.1);
     EXPECT_DOUBLE_EQ(highestPPO2(R"(, "setpoint": 1.3)"), 1.3);
     EXPECT_DOUBLE_EQ(highestPPO2(R"(, "setpoint": 1.3, "ppo2": [0.9, "?", 1.1])"), 1);
+    EXPECT_DOUBLE_EQ(highestPPO2(R"(, "ppo2": [1.3, 1.3, 0], "ppo2_used": 1.3)"), 1.3); // a dead cell
+    EXPECT_DOUBLE_EQ(highestPPO2(R"(, "ppo2": [1.3], "ppo2_used": 0)"), 1.3);
     const double air = 0.21 * (1 + 20 * 1.02 * 9810 / 101325);
     EXPECT_DOUBLE_EQ(highestPPO2(R"(, "setpoint": 0.2)"), air);
     EXPECT_DOUBLE_EQ(highestPPO2(R"(, "open_circuit": true)"), air); // a bailout

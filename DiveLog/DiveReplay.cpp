@@ -184,11 +184,16 @@ std::optional<uint32_t> diluentCylinderIndex(const NN<BaseDictionary>& entry,
             DiveMode::ClosedCircuitRebreather ||
         cylinders.empty())
         return std::nullopt;
-    for (uint32_t index = 0; index < cylinders.size(); ++index)
-        if (const PN<BaseString> role = BaseDictionary::stringForKey(cylinders[index], "role");
-            role && role->text() == "diluent")
-            return index;
-    return 0;
+    const auto isDiluent = [](const PN<BaseDictionary>& cylinder) {
+        return TextView(BaseDictionary::stringForKey(cylinder, "role")) == TextView("diluent");
+    };
+    for (const auto& sample : BaseDictionary::dictionariesForKey(entry, "samples"))
+        if (const double gas = std::trunc(BaseDictionary::numberForKey(sample, "gas"));
+            gas >= 0 && gas < static_cast<double>(cylinders.size()) &&
+            isDiluent(cylinders[static_cast<size_t>(gas)]))
+            return static_cast<uint32_t>(gas);
+    const auto first = std::ranges::find_if(cylinders, isDiluent);
+    return first == cylinders.end() ? 0 : static_cast<uint32_t>(first - cylinders.begin());
 }
 
 namespace {

@@ -105,6 +105,12 @@ TEST(DiveReplay, putsTheDiluentIntoTheLoop) {
               {BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", 1}}),
                BaseDictionary::dictionaryWithKeysAndValues({{"oxygen", 0.21}, {"role", "diluent"}})})}});
     EXPECT_GT(numberOf(agreementOf(replayComputerDiveFull(entry, 0.35, 0.75)), "computed_deepest_stop"), 0);
+    // Computers list all diluents that were ever set, and name the one that feeds the loop.
+    const auto cylinders = BaseDictionary::dictionariesForKey(entry, "cylinders");
+    cylinders[0]->setObjectForKey("diluent", "role");
+    EXPECT_EQ(diluentCylinderIndex(entry, cylinders), 0u);
+    BaseDictionary::dictionariesForKey(entry, "samples")[1]->setObjectForKey(1, "gas");
+    EXPECT_EQ(diluentCylinderIndex(entry, cylinders), 1u);
 }
 
 TEST(DiveReplay, isNotMisledByAnImpossibleSurfacePressure) {

@@ -25,6 +25,10 @@ struct Import {
     PN<BaseString> uuid;
 };
 
+PN<BaseString> fingerprintOf(const NN<BaseDictionary>& dive) {
+    return BaseDictionary::stringForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint");
+}
+
 // Short dives follow each other within minutes, and each of them may pass for several: those that are nearest
 // in time belong together.
 Matches matchTypedDives(const NN<DiveLogDatabase>& log, const Dives& dives, Clock clock) {
@@ -36,6 +40,8 @@ Matches matchTypedDives(const NN<DiveLogDatabase>& log, const Dives& dives, Cloc
     std::vector<Pair> pairs;
     for (size_t i = 0; i < dives.size(); ++i) {
         const BaseAutoreleasePool pool;
+        if (log->hasFingerprint(fingerprintOf(dives[i])))
+            continue; // it is in the log already, perhaps beside the typed one
         std::set<std::string, std::less<>> found;
         const auto isOther = [&](const NN<BaseString>& uuid) { return !found.contains(uuid->text()); };
         while (const PN<LogEntry> typed =
@@ -67,7 +73,7 @@ bool isOfOtherComputer(const NN<LogEntry>& stored, const PN<BaseDictionary>& com
 Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive, bool updatesKnownDives,
                   DiveLogDatabase::Counts canBe, Clock clock) {
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(dive, "computer");
-    const PN<BaseString> fingerprint = BaseDictionary::stringForKey(computer, "fingerprint");
+    const PN<BaseString> fingerprint = fingerprintOf(dive);
     SQLTransaction change = log->transaction("ImportDive");
     const bool isKnown = fingerprint && log->hasFingerprint(fingerprint);
     if (isKnown && !updatesKnownDives)

@@ -16,8 +16,8 @@ LiteralString orderNamed(const PN<BaseString>& name) {
     } orders[] = {
         {"duration", "duration IS NULL, duration DESC, start DESC"},
         {"depth", "max_depth IS NULL, max_depth DESC, start DESC"},
-        {"coldest", "bottom_temperature IS NULL, bottom_temperature ASC, start DESC"},
-        {"warmest", "bottom_temperature IS NULL, bottom_temperature DESC, start DESC"},
+        {"coldest", "coalesce(bottom_temperature, water_temperature) ASC NULLS LAST, start DESC"},
+        {"warmest", "coalesce(bottom_temperature, water_temperature) DESC, start DESC"},
         {"deco", "deco_duration IS NULL, deco_duration DESC, start DESC"},
     };
     for (const auto& order : orders)
@@ -56,10 +56,12 @@ PN<BaseArray> DiveLogDatabase::search(const PN<BaseString>& text, int64_t offset
     const auto summaries = makeObject<BaseArray>();
     if (text && !isWhole(text.nonNull()))
         return summaries;
+    // The keyboards of phones add a space to a word that they complete.
+    const PN<BaseString> sought = text ? PN<BaseString>(text->stringByTrimmingWhitespace()) : nullptr;
     const NN<BaseString> pattern =
-        text && text->length()
+        sought && sought->length()
             ? BaseString::stringWithFormat(
-                  "%%%S%%", escapeLikePattern(text->stringByRemovingDiacritics()->lowercaseString()))
+                  "%%%S%%", escapeLikePattern(sought->stringByRemovingDiacritics()->lowercaseString()))
             : BaseString::emptyString();
     const auto number = [&](KeyRef key, double defaultValue) {
         return BaseDictionary::numberForKey(filters, key, defaultValue, BaseObject::NumberTexts::Accept);
@@ -127,7 +129,7 @@ NN<BaseDictionary> DiveLogDatabase::statistics() const {
     double totalTime = 0, averageMaxDepth = 0;
     SQLWrapper::executeQuery(connection_, "SELECT count(*), coalesce(sum(duration), 0) FROM dives"_S, &dives,
                              &totalTime);
-    SQLWrapper::executeQuery(connection_, "SELECT coalesce(avg(max_depth), 0) FROM dives"_S,
+    SQLWrapper::executeQuery(connection_, "SELECT coalesce(avg(max_depth), 0) FROM dives WHERE max_depth>0"_S,
                              &averageMaxDepth);
     return BaseDictionary::dictionaryWithKeysAndValues({
         {"dives", dives},

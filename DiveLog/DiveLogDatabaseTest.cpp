@@ -285,7 +285,7 @@ TEST_F(DiveLogDatabaseTest, searches) {
     log->saveEntry(diveAt("1", 1000, R"("notes": "PÉCS 50%", "tags": ["Wreck", "deep"], "max_depth": 30,
         "duration": 60, "photos": [{"uuid": "p", "file": "f"}])"));
     log->saveEntry(diveAt("2", 2000, R"("notes": "500", "tags": ["o'neil"], "max_depth": 10, "duration": 90,
-        "bottom_temperature": 9, "mode": "CCR_BAILOUT", "computer": {}, "site": "a_b")"));
+        "water_temperature": 9, "mode": "CCR_BAILOUT", "computer": {}, "site": "a_b")"));
     log->saveEntry(diveAt("3", 3000, R"("tags": ["night"], "max_depth": 20, "bottom_temperature": 4,
         "site": "a\\b axb")"));
     const struct {
@@ -295,7 +295,7 @@ TEST_F(DiveLogDatabaseTest, searches) {
     } cases[] = {
         {"", "{}", "321"},
         {"pecs", "{}", "1"},
-        {"Pécs", "{}", "1"},
+        {"Pécs ", "{}", "1"},
         {"50%", "{}", "1"},
         {"a_b", "{}", "2"},
         {"a\\b", "{}", "3"},
@@ -340,12 +340,13 @@ TEST_F(DiveLogDatabaseTest, statistics) {
         "tags": ["deep", "wreck", "deep"], "water_temperature": 20)"));
     log->saveEntry(diveAt("b", 1609457300, R"("duration": 120, "max_depth": 20, "site": "B", "tags": ["deep"],
         "water_temperature": 10)"));
+    log->saveEntry(diveAt("c", 1609457200));
     EXPECT_EQ(
         json(log->statistics()),
         R"({"average_max_depth":15,"coldest":{"uuid":"b","water_temperature":10},)"
-        R"("deepest":{"max_depth":20,"uuid":"b"},"dives":2,"longest":{"duration":120,"uuid":"b"},)"
+        R"("deepest":{"max_depth":20,"uuid":"b"},"dives":3,"longest":{"duration":120,"uuid":"b"},)"
         R"("sites":[{"dives":1,"site":"A"},{"dives":1,"site":"B"}],"total_time":180,)"
-        R"("years":[{"dives":1,"total_time":60,"year":2021},{"dives":1,"total_time":120,"year":2020}]})");
+        R"("years":[{"dives":1,"total_time":60,"year":2021},{"dives":2,"total_time":120,"year":2020}]})");
     EXPECT_EQ(json(log->tags()), R"([{"dives":2,"tag":"deep"},{"dives":1,"tag":"wreck"}])");
 }
 

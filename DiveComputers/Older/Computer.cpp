@@ -10,13 +10,23 @@
 #include <algorithm>
 #include <utility>
 
+namespace {
+constexpr double surfaced = 0.5; // m
+}
+
 Computer::Computer(const NN<BaseString>& folder)
-    : folder_(folder),
-      database_(makeObject<DivesDatabase>(folder->stringByAppendingPathComponent("logbook.sql"))) {
+    : BaseThread(*this, ThreadFlags::OnDemand | ThreadFlags::Unretained), folder_(folder),
+      database_(makeObject<DivesDatabase>(folder->stringByAppendingPathComponent("logbook.sql"))),
+      keptDivePath_(folder->stringByAppendingPathComponent("CurrentDive.json")) {
     technicalGases_->addObject(GasBlend::air());
     bailoutGases_->addObject(GasBlend::air());
     applyUnits();
     updateGases();
+}
+
+Computer::~Computer() {
+    stop();
+    runPendingFunctions();
 }
 
 // Settings
@@ -28,6 +38,7 @@ void Computer::load() {
         setProcessUnitsMode(getUnitsMode());
     else if (isNew)
         save();
+    resumeDive();
 }
 
 NN<BaseDictionary> Computer::settings() const {
@@ -238,18 +249,46 @@ PN<LoggedDive> Computer::lastDive() {
     return lastDive_;
 }
 
-void Computer::startDive(double start) {
+void Computer::startDive(double start, WaterType water) {
     DebugManager::log(LogLevel::Warning, "Dive did start !");
     const auto computation = makeObject<ComputationParameters>();
     const auto [low, high] = currentGradientFactors();
     computation->setGradientFactors(low, high);
     const auto parameters = makeObject<DiveParameters>();
-    parameters->setWaterType(water_.type);
+    parameters->setWaterType(water);
     parameters->setPressureAtSeaLevel(water_.surfacePressure);
     parameters->setDiveMode(diveMode());
     dive_ = makeObject<CurrentDive>(start, lastDive(), computation, parameters);
+    keptAt_ = 0;
     applyConservatism();
     updateGases();
+}
+
+void Computer::resumeDive() {
+    constexpr double second = 1, day = 24 * 3600;
+    const auto kept = makeObject<LoggedDive>();
+    if (!kept->decodeFromFile(keptDivePath_) ||
+        (lastDive() && std::fabs(lastDive()->getStart() - kept->getStart()) < second)) // it has ended
+        return;
+    startDive(kept->getStart(), kept->getWaterType());
+    dive_->decodeFromFile(keptDivePath_);
+    // The clock was ahead then: no reading would count until that time.
+    if (dive_->getLastSampleTime() > BaseDate::getTimestamp() + day)
+        return finishDive();
+    clock_ = ReadingClock(dive_->getLastSampleTime(), 0);
+    lastDepth_ = dive_->getDepth();
+    thresholdSince_ = lastDepth_ < surfaced ? clock_.latest() : 0;
+    dive_->refresh();
+}
+
+void Computer::keepDive(double time) {
+    constexpr double interval = 60, intervalAtSurface = 10; // s; there he may soon switch off
+    if (time - keptAt_ < (thresholdSince_ > 0 ? intervalAtSurface : interval))
+        return;
+    keptAt_ = time;
+    performOnThread(this, [dive = Owned<BaseDictionary>(dive_->encodeToDictionary()), path = keptDivePath_] {
+        dive->writeToFile(path);
+    });
 }
 
 void Computer::finishDive() {
@@ -259,9 +298,9 @@ void Computer::finishDive() {
     lastDive_ = dive_;
     isLastDiveKnown_ = true;
     unstoredDives_->addObject(dive_);
-    storeDives();
     dive_ = nullptr;
     thresholdSince_ = 0;
+    storeDives();
 }
 
 void Computer::storeDives() {
@@ -269,6 +308,8 @@ void Computer::storeDives() {
         if (!database_->commitDive(*dive))
             return;
         unstoredDives_->removeObjectAtIndex(0);
+        if (BaseArray::count(unstoredDives_) == 0)
+            performOnThread(this, [path = keptDivePath_] { BaseFile::deleteFile(path); });
     }
 }
 
@@ -312,14 +353,14 @@ void Computer::detectStart(const Reading& last, const Reading& reading) {
             sensorFailedSince_ = 0;
         diveStart_ = clock_.diveStart(last, reading, sensorFailedSince_);
     } else if (time - thresholdSince_ >= shortest) {
-        startDive(diveStart_);
+        startDive(diveStart_, water_.type);
         if (time - diveStart_ > longestStep) // he may have been at the first depth all the time
             dive_->stayAt(last.depth, diveStart_);
     }
 }
 
 void Computer::followDive(const Reading& reading, double ambientPressure) {
-    constexpr double surfaced = 0.5, shortestEnd = 59; // m, s
+    constexpr double shortestEnd = 59; // s
     const auto [time, depth] = reading;
     if (depth >= surfaced) {
         thresholdSince_ = sensorFailedSince_ = 0;
@@ -332,6 +373,8 @@ void Computer::followDive(const Reading& reading, double ambientPressure) {
         addToDive(reading, ambientPressure);
     if (thresholdSince_ > 0 && time - thresholdSince_ >= shortestEnd)
         finishDive();
+    else
+        keepDive(time);
 }
 
 void Computer::addToDive(const Reading& reading, double ambientPressure) {

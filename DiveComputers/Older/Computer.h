@@ -1,6 +1,7 @@
 #pragma once
 
 #include "Core/Configuration/BaseUnitFormatter.h"
+#include "Core/Utility/BaseThread.h"
 #include "DiveComputers/Older/DivesDatabase.h"
 #include "DiveComputers/ReadingClock.h"
 #include "Model/CurrentDive.h"
@@ -17,15 +18,18 @@ constexpr SmartEnumBase namesOf(Conservatism) {
 
 // The older dive computer, which hosts still draw: readings of the pressure in, a screen of eight items out.
 // It keeps its settings and its logbook in one folder, and knows only sea level. Pressures in Pa,
-// temperatures in K, times in s since 1970. Used by one thread at a time.
-class Computer final : public DiveModelObjectAbstract {
+// temperatures in K, times in s since 1970. Used by one thread at a time; a thread of its own writes the dive
+// in progress to the folder once a minute, so that no reading waits for the disk.
+class Computer final : public DiveModelObjectAbstract, public BaseThread {
 public:
     explicit Computer(const NN<BaseString>& folder);
+    ~Computer() override; // first does what its thread has left to do
 
     // The gases of a list that can be breathed.
     static NN<GasBlends> gasesFromDictionary(const PN<BaseDictionary>& dictionary, KeyRef key);
 
-    // The settings, from the folder and into it. Settings that can't be read stay as they are there.
+    // The settings, from the folder and into it. Settings that can't be read stay as they are there. Loading
+    // also goes on with the dive that a restart has interrupted, as if only readings had been missing.
     void load();
     bool save() const { return saveToJSONFile(folder_); }
 
@@ -59,15 +63,18 @@ private:
     WaterColumn water() const; // in a dive the one that it began in
     PN<LoggedDive> lastDive();
     void detectStart(const Reading& last, const Reading& reading);
-    void startDive(double start);
+    void startDive(double start, WaterType water);
+    void resumeDive();
     void followDive(const Reading& reading, double ambientPressure);
     void addToDive(const Reading& reading, double ambientPressure);
+    void keepDive(double time); // over a restart
     void finishDive();
     void storeDives(); // those that the logbook has not taken yet
     NN<BaseString> surfaceIntervalText();
 
     const Owned<BaseString> folder_;
     const Owned<DivesDatabase> database_;
+    const Owned<BaseString> keptDivePath_; // of a file that is there until the logbook has the dive
 
     // Settings
     ComputerMode mode_ = ComputerMode::Recreational;
@@ -90,6 +97,7 @@ private:
     double diveStart_ = 0;         // of what may be a dive; earlier when readings were missing or false
     double sensorFailedSince_ = 0; // when it jumped to the surface; 0 when the diver was there himself
     Owned<CurrentDive> dive_;      // null at the surface
+    double keptAt_ = 0;            // when the dive was last written; 0: not yet
     Owned<LoggedDive> lastDive_;
     bool isLastDiveKnown_ = false; // the logbook opens when somebody asks
     const Owned<BaseTypedArray<LoggedDive>> unstoredDives_ = makeObject<BaseTypedArray<LoggedDive>>();

@@ -30,6 +30,13 @@ protected:
         return folder_->stringByAppendingPathComponent(BaseString::stringWithBytes(name));
     }
 
+    int64_t countDives() const {
+        int64_t count = 0;
+        SQLWrapper::executeQuery(SQLWrapper::open(path("logbook.sql"), 0), "SELECT COUNT(*) FROM dives"_S,
+                                 &count);
+        return count;
+    }
+
     BaseAutoreleasePool pool_;
     const NN<BaseString> folder_ = BaseFile::temporaryDirectory()->stringByAppendingPathComponent(
         BaseString::stringWithText(Platform::uniqueIdentifier()));
@@ -264,4 +271,121 @@ TEST_F(ComputerTest, aLogbookOfAnotherVersionIsBegunAnew) {
     EXPECT_EQ(lastDepth(), 0);
     diveTo(*makeComputer(), 25, 5);
     EXPECT_EQ(lastDepth(), 25);
+}
+
+class ComputerThreads : public ComputerTest {
+protected:
+    void restart(Owned<Computer>& computer) const {
+        computer = nullptr;
+        computer = makeComputer();
+    }
+};
+
+// Wherever a restart happens, the stops and the logbook are those of the dive without one, up to the minute
+// that may be lost.
+TEST_F(ComputerThreads, aRestartChangesNoDive) {
+    constexpr std::pair<double, double> way[] = {{0, 0},  {2, 40},   {25, 40}, {28.1, 9}, {33, 9}, {33.3, 6},
+                                                 {41, 6}, {41.3, 3}, {62, 3},  {62.3, 0}, {65, 0}}; // min, m
+    struct Outcome {
+        std::vector<int> minutesUp; // every ten minutes
+        PN<LoggedDive> logged;
+    };
+    const auto dive = [&](double restartMinute) {
+        std::filesystem::remove_all(folder_->bytes());
+        Outcome outcome;
+        Owned<Computer> computer = makeComputer();
+        const auto* next = way;
+        for (int i = 0; i <= 65 * 3; ++i) {
+            const double now = i / 3.0;
+            while (now > next[1].first)
+                ++next;
+            const auto [from, to] = std::pair(next[0], next[1]);
+            read(*computer, now * minute,
+                 from.second + (to.second - from.second) * (now - from.first) / (to.first - from.first));
+            if (i == 10 * 3) { // counts from the next dive on
+                computer->setSettings(parsed(R"({"Water_type": "Fresh"})"));
+                computer->save();
+            }
+            if (now >= restartMinute && now < restartMinute + 0.3) {
+                const std::string up = valueAt(*computer, "1");
+                restart(computer);
+                if (now > 1 && now < 63) {
+                    EXPECT_NEAR(std::stoi(valueAt(*computer, "1")), std::stoi(up), 3) << now;
+                }
+            }
+            if (i % 30 == 29 && now < 60)
+                outcome.minutesUp.push_back(std::stoi(valueAt(*computer, "1")));
+        }
+        EXPECT_EQ(valueAt(*computer, "1"), "--");
+        EXPECT_EQ(countDives(), 1);
+        outcome.logged = makeObject<DivesDatabase>(path("logbook.sql"))->lastDive();
+        return outcome;
+    };
+    const Outcome expected = dive(100);
+    EXPECT_GT(expected.minutesUp[1], 20);
+    for (const double restartMinute : {1.6, 24.9, 26.5, 62.6, 64.5}) {
+        const Outcome outcome = dive(restartMinute);
+        for (size_t i = 0; i < expected.minutesUp.size(); ++i)
+            EXPECT_NEAR(outcome.minutesUp[i], expected.minutesUp[i], 2) << restartMinute << ", " << i;
+        ASSERT_TRUE(outcome.logged);
+        EXPECT_NEAR(outcome.logged->getStart(), expected.logged->getStart(), minute) << restartMinute;
+        EXPECT_NEAR(outcome.logged->getEnd(), expected.logged->getEnd(), minute) << restartMinute;
+        EXPECT_NEAR(outcome.logged->getMaxDepth(), 40, 0.1) << restartMinute;
+        EXPECT_NEAR(outcome.logged->getCNSEnd(), expected.logged->getCNSEnd(), 0.01) << restartMinute;
+        EXPECT_NEAR(BaseArray::count(outcome.logged->getSamples()),
+                    BaseArray::count(expected.logged->getSamples()), 3)
+            << restartMinute;
+    }
+}
+
+TEST_F(ComputerThreads, aDiveThatEndedMeanwhileIsLoggedOnce) {
+    for (const double silence : {20 * minute, 2 * 60 * minute, 50 * 60 * minute}) {
+        std::filesystem::remove_all(folder_->bytes());
+        Owned<Computer> computer = makeComputer();
+        double time = 0;
+        for (; time < 25 * minute; time += 20)
+            read(*computer, time, 30);
+        restart(computer);
+        EXPECT_NE(valueAt(*computer, "1"), "--");
+        std::filesystem::copy(path("CurrentDive.json")->bytes(), path("copy")->bytes());
+        time += silence;
+        for (int i = 0; i < 5; ++i, time += 20)
+            read(*computer, time, 0);
+        EXPECT_EQ(countDives(), 1) << silence;
+        computer = nullptr;
+        EXPECT_FALSE(BaseFile::existsAtPath(path("CurrentDive.json")));
+
+        // The process was killed after the logbook had taken the dive.
+        std::filesystem::copy(path("copy")->bytes(), path("CurrentDive.json")->bytes());
+        computer = makeComputer();
+        EXPECT_EQ(valueAt(*computer, "1"), "--");
+        diveTo(*computer, 10, 5, time + 60 * minute);
+        EXPECT_EQ(countDives(), 2) << silence;
+    }
+}
+
+TEST_F(ComputerThreads, aFileThatIsOfNoUseStopsNoDive) {
+    // It can't be written.
+    Owned<Computer> computer = makeComputer();
+    std::filesystem::create_directories(path("CurrentDive.json/x")->bytes());
+    diveTo(*computer, 20, 10);
+    restart(computer);
+    EXPECT_EQ(countDives(), 1);
+    std::filesystem::remove_all(path("CurrentDive.json")->bytes());
+
+    // It is damaged.
+    for (double time = 60 * minute; time < 70 * minute; time += 20)
+        read(*computer, time, 20);
+    computer = nullptr;
+    std::filesystem::resize_file(path("CurrentDive.json")->bytes(), 2000);
+    computer = makeComputer();
+    EXPECT_EQ(valueAt(*computer, "1"), "--");
+
+    // It is from a clock that was ahead by a century, and has been put right since.
+    for (const double year : {100, 0}) {
+        for (double time = 80 * minute; time < 90 * minute; time += 20)
+            read(*computer, year * 365 * 24 * 60 * minute + time, 20 + year / 10);
+        EXPECT_EQ(valueAt(*computer, "2"), year ? "30.0 m" : "20.0 m");
+        restart(computer);
+    }
 }

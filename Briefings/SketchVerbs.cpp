@@ -102,7 +102,9 @@ struct SketchParameter {
             if (sketchText(item, "type") != "area" || !BaseDictionary::objectForKey(item, "depth"))
                 return false;
             const PlanPoints outline = planPoints(parseSketchPoints(item, "points"));
-            if (outline.size() >= 3 && seabed->cellsInside(outline).empty())
+            if (outline.size() < 3)
+                return true;
+            if (seabed->cellsInside(outline).empty())
                 return false;
             middles.emplace(sketchText(item, "id"), meanPoint(outline));
             return true;

@@ -133,13 +133,13 @@ std::optional<GasManager::Switch> GasManager::nextGasSwitch(double startDepth, d
     if (endDepth > startDepth)
         return switchOnTheWayDown(startDepth, endDepth, *currentGas, imposedGas, gases, conditions);
     const double firstStep = roundStopDepth(startDepth, StopRounding::StepAbove, conditions.stopStep, 0);
-    if (firstStep <= endDepth && isHypoxic(*currentGas, endDepth, conditions)) {
-        // No stop depth is left on the way, so another gas is taken at once.
+    if (isHypoxic(*currentGas, std::max(firstStep, endDepth), conditions)) {
+        // The next stop would be too late for another gas.
         const double limit = conditions.maximumRichPPO2;
         const PN<GasBlend> best = GasBlends::objectAtIndex(
             gasesByUsabilityAtDepth(gases, startDepth, conditions.water, limit, limit), 0);
-        return isHypoxic(*best, endDepth, conditions) ? std::nullopt
-                                                      : std::optional(Switch{startDepth, best});
+        if (!isHypoxic(*best, endDepth, conditions))
+            return Switch{startDepth, best};
     }
     const NN<GasBlend> next =
         bestGasForAscent(currentGas, imposedGas, gases, startDepth, endDepth, conditions);

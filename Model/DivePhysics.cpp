@@ -31,7 +31,10 @@ constexpr double atmosphereRows[][3] = {
 } // namespace
 
 WaterColumn onOrdinaryDay(WaterColumn water) {
-    return {water.type, std::min(water.surfacePressure, standardAtmosphere)};
+    constexpr double finest = 105000; // Pa
+    if (water.surfacePressure > standardAtmosphere && water.surfacePressure <= finest)
+        water.surfacePressure = standardAtmosphere;
+    return water;
 }
 
 double hydrostaticPressureAtDepth(double depth, WaterType water) {

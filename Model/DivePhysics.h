@@ -42,7 +42,7 @@ struct WaterColumn {
     double surfacePressure;
 };
 // Gases are chosen for this one: what can be breathed at a depth can be on a fine day, too, though the air
-// presses more.
+// presses more. Where it presses more than at the sea on any day, below the sea's level, it counts as it is.
 WaterColumn onOrdinaryDay(WaterColumn water);
 double absolutePressureAtDepth(double depth, WaterColumn water);
 double absolutePressureAtmAtDepth(double depth, WaterColumn water);

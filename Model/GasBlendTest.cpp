@@ -94,10 +94,14 @@ TEST(GasBlendTest, knowsWhereItCanBeBreathed) {
         EXPECT_EQ(usabilityAt(20 * foot), GasUsability::Usable) << switchDepth;
         EXPECT_EQ(usabilityAt(21 * foot), GasUsability::TooRich) << switchDepth;
     }
-    // On a fine day gases are chosen as on any other, and nobody lacks air at a lake.
+    // On a fine day gases are chosen as on any other, but not 430 m below the sea; nobody lacks air at a
+    // lake.
     oxygen->setSwitchDepth(NAN);
-    EXPECT_EQ(oxygen->usabilityAtDepth(20 * foot, {WaterType::Salt1030, 105000}, 1.6, 1.6),
-              GasUsability::Usable);
+    for (const auto& [surfacePressure, usability] :
+         {std::pair(105000.0, GasUsability::Usable), {106600.0, GasUsability::TooRich}})
+        EXPECT_EQ(oxygen->usabilityAtDepth(20 * foot, {WaterType::Salt1030, surfacePressure}, 1.6, 1.6),
+                  usability)
+            << surfacePressure;
     for (const auto& [fraction, usability] :
          {std::pair(0.206, GasUsability::Usable), {0.204, GasUsability::TooLean}})
         EXPECT_EQ(

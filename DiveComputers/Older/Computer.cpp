@@ -272,12 +272,11 @@ void Computer::resumeDive() {
         return;
     startDive(kept->getStart(), kept->getWaterType());
     dive_->decodeFromFile(keptDivePath_);
-    // The clock was ahead then: no reading would count until that time.
-    if (dive_->getLastSampleTime() > BaseDate::getTimestamp() + day)
-        return finishDive();
     clock_ = ReadingClock(dive_->getLastSampleTime(), 0);
     lastDepth_ = dive_->getDepth();
-    thresholdSince_ = lastDepth_ < surfaced ? clock_.latest() : 0;
+    // At the surface it is over. So it is when the clock was ahead, since no reading would count until then.
+    if (lastDepth_ < surfaced || clock_.latest() > BaseDate::getTimestamp() + day)
+        return finishDive();
     dive_->refresh();
 }
 

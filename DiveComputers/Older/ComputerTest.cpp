@@ -309,7 +309,7 @@ TEST_F(ComputerThreads, aRestartChangesNoDive) {
             if (now >= restartMinute && now < restartMinute + 0.3) {
                 const std::string up = valueAt(*computer, "1");
                 restart(computer);
-                if (now > 1 && now < 63) {
+                if (now > 1 && now < 62) {
                     EXPECT_NEAR(std::stoi(valueAt(*computer, "1")), std::stoi(up), 3) << now;
                 }
             }

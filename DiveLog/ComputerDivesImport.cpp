@@ -25,10 +25,6 @@ struct Import {
     PN<BaseString> uuid;
 };
 
-PN<BaseString> fingerprintOf(const NN<BaseDictionary>& dive) {
-    return BaseDictionary::stringForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint");
-}
-
 // Short dives follow each other within minutes, and each of them may pass for several: those that are nearest
 // in time belong together.
 Matches matchTypedDives(const NN<DiveLogDatabase>& log, const Dives& dives, Clock clock) {
@@ -40,7 +36,7 @@ Matches matchTypedDives(const NN<DiveLogDatabase>& log, const Dives& dives, Cloc
     std::vector<Pair> pairs;
     for (size_t i = 0; i < dives.size(); ++i) {
         const BaseAutoreleasePool pool;
-        if (log->hasFingerprint(fingerprintOf(dives[i])))
+        if (log->hasFingerprint(LogEntry::fingerprintOf(dives[i])))
             continue; // it is in the log already, perhaps beside the typed one
         std::set<std::string, std::less<>> found;
         const auto isOther = [&](const NN<BaseString>& uuid) { return !found.contains(uuid->text()); };
@@ -73,7 +69,7 @@ bool isOfOtherComputer(const NN<LogEntry>& stored, const PN<BaseDictionary>& com
 Import importDive(const NN<DiveLogDatabase>& log, const NN<BaseDictionary>& dive, bool updatesKnownDives,
                   DiveLogDatabase::Counts canBe, Clock clock) {
     const PN<BaseDictionary> computer = BaseDictionary::dictionaryForKey(dive, "computer");
-    const PN<BaseString> fingerprint = fingerprintOf(dive);
+    const PN<BaseString> fingerprint = LogEntry::fingerprintOf(dive);
     SQLTransaction change = log->transaction("ImportDive");
     const bool isKnown = fingerprint && log->hasFingerprint(fingerprint);
     if (isKnown && !updatesKnownDives)

@@ -49,6 +49,8 @@ public:
     // doesn't tell, such as pressures without a transmitter.
     static NN<BaseDictionary> mergeComputerData(const NN<BaseDictionary>& stored,
                                                 const NN<BaseDictionary>& converted);
+    // By which a computer's dive is known again; null for another dive.
+    static PN<BaseString> fingerprintOf(const NN<BaseDictionary>& dive);
     // Gives cylinders that were typed without the computer's gases, in the order in which they are
     // `recorded`, those that the dive's samples name by their number.
     static void addRecordedGases(const NN<BaseDictionary>& dive, const PN<BaseArray>& recorded);

@@ -183,13 +183,19 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
     // It lists gases that stayed on the boat, and doesn't know those for the suit. Once merged all stays so.
     const Owned<BaseDictionary> twinset = parsed(R"({"cylinders": [
         {"name": "Back", "oxygen": 0.18, "helium": 0.45}, {"name": "Suit"}, {"name": "Stage", "oxygen": 0.5}]})");
-    const Owned<BaseDictionary> trimix = parsed(R"({"samples": [{"gas": 2}, {"gas": 1}], "cylinders": [
+    const Owned<BaseDictionary> trimix =
+        parsed(R"({"computer": {"fingerprint": "1"}, "samples": [{"gas": 2}, {"gas": 1}], "cylinders": [
         {"oxygen": 0.18, "helium": 0.45}, {"oxygen": 0.5}, {"oxygen": 0.18, "helium": 0.45}, {"oxygen": 1}]})");
     const NN<BaseDictionary> merged = LogEntry::mergeComputerData(twinset, trimix);
     EXPECT_EQ(keysOf(merged, {"cylinders"}),
               R"({"cylinders":[{"helium":0.45,"oxygen":0.18},{"name":"Stage","oxygen":0.5},)"
               R"({"helium":0.45,"name":"Back","oxygen":0.18},{"oxygen":1},{"name":"Suit"}]})");
     EXPECT_EQ(json(LogEntry::mergeComputerData(merged, trimix)), json(merged));
+    asBaseDictionary(BaseArray::objectAtIndex(BaseDictionary::arrayForKey(merged, "cylinders"), 2))
+        ->setObjectForKey(0.21, "oxygen"); // as the diver corrects it
+    EXPECT_EQ(keysOf(LogEntry::mergeComputerData(merged, trimix), {"cylinders"}),
+              R"({"cylinders":[{"helium":0.45,"oxygen":0.18},{"name":"Stage","oxygen":0.5},)"
+              R"({"helium":0.45,"name":"Back","oxygen":0.18},{"oxygen":1},{"name":"Suit"}]})");
 }
 
 TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {

@@ -274,6 +274,13 @@ bool holdSameGas(const NN<BaseDictionary>& one, const NN<BaseDictionary>& other)
     return !differ("oxygen", 0.21) && !differ("helium", 0);
 }
 
+Dictionaries copiesOfCylinders(const NN<BaseDictionary>& dive) {
+    Dictionaries copies;
+    for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
+        copies.push_back(copyOf(*cylinder));
+    return copies;
+}
+
 // The diver's cylinder of each of the computer's gases, or null, and then those that are left. Gases that he
 // breathed are the first to choose: one with the same gas, else the next one. The others get none but one
 // with the same gas.
@@ -283,9 +290,7 @@ Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary
     if (!gases.empty() && (samples.empty() || std::isnan(numberIn(samples.front(), "gas"))))
         isBreathed[0] = true; // until a sample names another one
 
-    Dictionaries typed, sorted(gases.size());
-    for (const Owned<BaseDictionary>& cylinder : BaseDictionary::dictionariesForKey(dive, "cylinders"))
-        typed.push_back(copyOf(*cylinder));
+    Dictionaries typed = copiesOfCylinders(dive), sorted(gases.size());
     const auto choose = [&](bool areBreathed, auto fits) {
         for (size_t i = 0; i < gases.size(); ++i)
             for (size_t place = 0; place < typed.size() && !sorted[i] && isBreathed[i] == areBreathed;
@@ -294,8 +299,6 @@ Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary
                     sorted[i] = std::exchange(typed[place], nullptr);
     };
     const auto holdsGas = [&](size_t i, size_t place) { return holdSameGas(typed[place], gases[i]); };
-    // Where an earlier merge has put it, it stays.
-    choose(true, [&](size_t i, size_t place) { return i == place && holdsGas(i, place); });
     choose(true, holdsGas);
     choose(true, [](size_t, size_t) { return true; });
     choose(false, holdsGas);
@@ -311,18 +314,23 @@ void copyGas(const NN<BaseDictionary>& source, const NN<BaseDictionary>& cylinde
         copyValue(source, cylinder, key);
 }
 
-// Gives the cylinders of a dive the gases and pressures that the computer knows.
-void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted) {
+// Gives the cylinders of a dive the gases and pressures that the computer knows. Those of a dive that is read
+// anew stay in their places, whatever the diver has made of them since.
+void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted, bool isReadAnew) {
     const Dictionaries gases = BaseArray::dictionaries(converted);
     if (gases.empty())
         return;
+    Dictionaries sorted = isReadAnew ? copiesOfCylinders(dive) : cylindersOfGases(gases, dive);
+    sorted.resize(std::max(sorted.size(), gases.size()));
     const auto cylinders = makeObject<BaseArray>();
-    for (const Owned<BaseDictionary>& known : cylindersOfGases(gases, dive)) {
+    for (const Owned<BaseDictionary>& known : sorted) {
         const uint32_t i = BaseArray::count(cylinders);
         if (known && i < gases.size()) {
             copyGas(gases[i], known);
             for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure")})
                 copyValue(gases[i], known, key);
+            if (!BaseDictionary::knownObjectForKey(known, "role"))
+                copyValue(gases[i], known, "role");
         }
         cylinders->addObject(known ? known : copyOf(*gases[i]));
     }
@@ -342,6 +350,10 @@ PN<BaseDictionary> LogEntry::fromComputerDive(const NN<BaseDictionary>& record,
     conversion.addPositions();
     conversion.addComputer(computer);
     return conversion.dive();
+}
+
+PN<BaseString> LogEntry::fingerprintOf(const NN<BaseDictionary>& dive) {
+    return BaseDictionary::stringForKey(BaseDictionary::dictionaryForKey(dive, "computer"), "fingerprint");
 }
 
 NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
@@ -371,7 +383,9 @@ NN<BaseDictionary> LogEntry::mergeComputerData(const NN<BaseDictionary>& stored,
     // What the diver has guessed would make the dive invalid.
     if (numberOrTextIn(merged, "average_depth", 0) > numberOrTextIn(merged, "max_depth", 0))
         merged->removeObjectForKey("average_depth");
-    mergeCylinders(merged, BaseDictionary::arrayForKey(converted, "cylinders"));
+    const PN<BaseString> fingerprint = fingerprintOf(stored);
+    mergeCylinders(merged, BaseDictionary::arrayForKey(converted, "cylinders"),
+                   fingerprint && BaseObject::isEqualObjects(fingerprint, fingerprintOf(converted)));
     return merged;
 }
 

@@ -180,6 +180,14 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
               R"({"cylinders":[{"end_pressure":90,"helium":0,"name":"Stage","oxygen":0.5},)"
               R"({"end_pressure":50,"helium":0,"name":"Back","oxygen":0.21}],"samples":[1]})");
 
+    // On two cylinders at his sides a diver may name only one gas.
+    const Owned<BaseDictionary> sides = parsed(R"({"cylinders": [{"name": "Left"}, {"name": "Right"}]})");
+    const Owned<BaseDictionary> pressures = parsed(R"({"samples": [{"gas": 0}], "cylinders": [
+        {"oxygen": 0.32, "end_pressure": 80}, {"oxygen": 0.32, "begin_pressure": 195, "end_pressure": 90}]})");
+    EXPECT_EQ(keysOf(LogEntry::mergeComputerData(sides, pressures), {"cylinders"}),
+              R"({"cylinders":[{"end_pressure":80,"name":"Left","oxygen":0.32},)"
+              R"({"begin_pressure":195,"end_pressure":90,"name":"Right","oxygen":0.32}]})");
+
     // It lists gases that stayed on the boat, and doesn't know those for the suit. Once merged all stays so.
     const Owned<BaseDictionary> twinset = parsed(R"({"cylinders": [
         {"name": "Back", "oxygen": 0.18, "helium": 0.45}, {"name": "Suit"}, {"name": "Stage", "oxygen": 0.5}]})");

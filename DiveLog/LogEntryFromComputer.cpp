@@ -283,7 +283,7 @@ Dictionaries copiesOfCylinders(const NN<BaseDictionary>& dive) {
 
 // The diver's cylinder of each of the computer's gases, or null, and then those that are left. Gases that he
 // breathed are the first to choose: one with the same gas, else the next one. The others get none but one
-// with the same gas.
+// with the same gas or, when their pressure was measured, one whose gas he hasn't typed.
 Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary>& dive) {
     const Dictionaries samples = BaseDictionary::dictionariesForKey(dive, "samples");
     std::vector<bool> isBreathed = gasesNamedBy(samples, static_cast<uint32_t>(gases.size()));
@@ -302,6 +302,10 @@ Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary
     choose(true, holdsGas);
     choose(true, [](size_t, size_t) { return true; });
     choose(false, holdsGas);
+    choose(false, [&](size_t i, size_t place) {
+        return BaseDictionary::knownObjectForKey(gases[i], "begin_pressure") &&
+               !BaseDictionary::knownObjectForKey(typed[place], "oxygen");
+    });
     std::ranges::copy_if(typed, std::back_inserter(sorted), [](const auto& left) { return bool(left); });
     return sorted;
 }

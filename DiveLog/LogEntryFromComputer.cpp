@@ -333,8 +333,9 @@ void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& convert
             copyGas(gases[i], known);
             for (const KeyRef key : {KeyRef("begin_pressure"), KeyRef("end_pressure")})
                 copyValue(gases[i], known, key);
-            if (!BaseDictionary::knownObjectForKey(known, "role"))
-                copyValue(gases[i], known, "role");
+            const PN<BaseString> role = BaseDictionary::stringForKey(gases[i], "role");
+            if (role && role->text() == "diluent" && !BaseDictionary::knownObjectForKey(known, "role"))
+                known->setObjectForKey(role, "role"); // else a replay takes the first cylinder for it
         }
         cylinders->addObject(known ? known : copyOf(*gases[i]));
     }

@@ -107,7 +107,7 @@ std::vector<GasManager::Leg> GasManager::travelLegs(double startDepth, double en
                                                     const PN<GasBlend>& imposedGas,
                                                     const NN<GasBlends>& gases,
                                                     const Conditions& conditions) {
-    PN<GasBlend> gas = currentGas ? currentGas : GasManager::gasForLevel(gases, startDepth, conditions.water);
+    PN<GasBlend> gas = currentGas ? currentGas : gasForLevel(gases, startDepth, conditions.water);
     std::vector<Leg> legs;
     double depth = startDepth;
     while (gas) {

@@ -48,10 +48,10 @@ public:
     // Sorted copies: for a switch the gas that is usable furthest down goes first, by usability the richest
     // usable one.
     static NN<GasBlends> sortedGasesForDepth(const NN<GasBlends>& gases, double depth, WaterColumn water);
-    // The first of them for a switch there; null without gases.
-    static PN<GasBlend> gasForLevel(const NN<GasBlends>& gases, double depth, WaterColumn water);
     static NN<GasBlends> gasesByUsabilityAtDepth(const NN<GasBlends>& gases, double depth, WaterColumn water,
                                                  double maximumPPO2, double switchPPO2);
+    // For a level that names none: the first one for a switch there. Null without gases.
+    static PN<GasBlend> gasForLevel(const NN<GasBlends>& gases, double depth, WaterColumn water);
 
     // Candidates from the gases of the dive, the best first, as new lists.
     NN<GasBlends> bottomGases() const; // at least one

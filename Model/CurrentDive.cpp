@@ -185,10 +185,15 @@ void CurrentDive::computeStops() {
         return saturation_->computeCurrentDiveDeco(diveParameters_, tissues_, currentGas_, depth_, isOnLoop,
                                                    anchor);
     };
-    SaturationComputer::CurrentDeco deco = computeFrom(0);
+    // On the way to the first stop it is sought at the low gradient factor. From there on the line counts
+    // that is anchored there, and for who has been released by it also a little deeper: swell brings no stop
+    // back.
+    const double reach = currentStop_.depth < deepestFirstStop_ ? 2.9 : 1.5; // m below the first stop
+    const bool isOnLine = deepestFirstStop_ > 0 && depth_ <= deepestFirstStop_ + reach;
+    SaturationComputer::CurrentDeco deco = computeFrom(isOnLine ? deepestFirstStop_ : 0);
     if (deco.firstStopDepth >= deepestFirstStop_)
         deepestFirstStop_ = deco.firstStopDepth;
-    else if (deco.firstStopDepth > 0)
+    else if (deco.firstStopDepth > 0 && !isOnLine)
         deco = computeFrom(deepestFirstStop_);
     timeToSurface_ = deco.timeToSurface;
     noDecoTime_ = deco.noDecompressionTime;

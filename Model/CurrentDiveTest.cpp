@@ -95,6 +95,26 @@ TEST(CurrentDive, aWayOnTheLoopLoadsAsItsPiecesDo) {
     EXPECT_GT(rarely->getCurrentStop().depth, 0);
 }
 
+TEST(CurrentDive, theFirstStopEndsByTheLineThatIsAnchoredThere) {
+    BaseAutoreleasePool pool;
+    Diver diver;
+    diver.goTo(20, 1);
+    diver.stay(39);
+    EXPECT_EQ(diver->getCurrentStop().depth, 6); // sought at the low factor
+    diver.goTo(6, 1.5);
+    EXPECT_EQ(diver->getCurrentStop().depth, 3);
+    EXPECT_NEAR(diver->getCurrentStop().time, 162, 10);
+    // He waits there in the swell, which brings no stop back.
+    const double end = diver.now() + 4 * minute;
+    for (double swell = 0.5; diver.now() < end; swell = -swell) {
+        diver.sample(6 + swell, diver.now() + 10);
+        EXPECT_LE(diver->getCurrentStop().depth, 3);
+    }
+    EXPECT_EQ(diver->getCurrentStop().depth, 0);
+    diver.sample(8.5, diver.now() + 20);
+    EXPECT_EQ(diver->getCurrentStop().depth, 0);
+}
+
 TEST(CurrentDive, aDiverWithoutReadingsCountsAsHavingStayedDeep) {
     BaseAutoreleasePool pool;
     const auto timeUp = [](double first, double last, bool isBridged) {

@@ -230,6 +230,17 @@ TEST(DiveComputerCore, alarmsComeAtTheirLimits) {
     }
 }
 
+TEST(DiveComputerCore, withoutAStopThereIsNoCeiling) {
+    BaseAutoreleasePool pool;
+    Host host(R"({"gases": [{"oxygen": 0.32}]})");
+    host.goTo(28, 2 * minute);
+    host.goTo(28, 18 * minute);
+    host.goTo(16, 2 * minute);
+    host.goTo(16, 13 * minute);
+    EXPECT_GT(host.read("ndl"), 30 * minute);
+    EXPECT_EQ(host.read("ceiling"), 0);
+}
+
 TEST(DiveComputerCore, aDiverReadsWhatHisGasesAndFactorsMean) {
     BaseAutoreleasePool pool;
     Host host(R"({"gf_low": 0.3, "sensor_max_depth": 60,

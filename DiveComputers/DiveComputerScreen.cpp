@@ -14,7 +14,7 @@ constexpr double fastAscent = 10, dangerousAscent = 18; // m/min
 
 double DiveComputerCore::ceiling() const {
     const auto [depth, time] = dive_->getCurrentStop();
-    return std::max(time > 0 ? depth : 0, dive_->getCeiling());
+    return time > 0 ? std::max(depth, dive_->getCeiling()) : 0;
 }
 
 void DiveComputerCore::updateAlarms(double time) {

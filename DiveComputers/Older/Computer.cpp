@@ -252,6 +252,7 @@ PN<LoggedDive> Computer::lastDive() {
 void Computer::startDive(double start, WaterType water) {
     DebugManager::log(LogLevel::Warning, "Dive did start !");
     const auto computation = makeObject<ComputationParameters>();
+    computation->setUnitsMode(getUnitsMode()); // in feet the stops lie on other depths
     const auto [low, high] = currentGradientFactors();
     computation->setGradientFactors(low, high);
     const auto parameters = makeObject<DiveParameters>();

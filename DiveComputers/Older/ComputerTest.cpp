@@ -6,10 +6,11 @@
 #include "DiveComputers/DiveComputerTarget.h"
 #include "Platform/UniqueIdentifier.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <filesystem>
 #include <fstream>
+#include <set>
 
 namespace {
 constexpr double minute = 60, start = 1e9;
@@ -162,6 +163,20 @@ TEST_F(ComputerTest, showsStopsAndDangers) {
     computer->setSettings(parsed(R"({"dive_mode": "Open_Circuit_Tec"})"));
     read(*computer, time, 75); // 1.8 bar of oxygen
     EXPECT_EQ(ppO2Color(), 2);
+
+    // In feet each stop lies on a round depth.
+    const auto inFeet = makeObject<Computer>(path("feet"));
+    inFeet->setSettings(
+        parsed(R"({"Units_mode": "Imperial", "dive_mode": "Open_Circuit_Tec", "GF_low": 0.2})"));
+    std::set<std::string> stops;
+    for (time = 0; time < 45 * minute; time += 20) {
+        read(*inFeet, time, 55);
+        const std::string shown = valueAt(*inFeet, "3");
+        if (const size_t end = shown.find('\n'); end != std::string::npos)
+            stops.insert(shown.substr(0, end));
+    }
+    EXPECT_THAT(stops, testing::IsSupersetOf({"40 ft", "50 ft", "60 ft", "70 ft", "80 ft"}));
+    EXPECT_THAT(stops, testing::Each(testing::EndsWith("0 ft")));
 }
 
 TEST_F(ComputerTest, theHostHearsOfSettingsThatAreNotStored) {

@@ -206,6 +206,45 @@ TEST(LogEntryFromComputer, isMergedWithoutTouchingWhatTheDiverEntered) {
               R"({"helium":0.45,"name":"Back","oxygen":0.18},{"oxygen":1},{"name":"Suit"}]})");
 }
 
+// Which gas and which pressure each typed cylinder has after a download. All downloads are of one dive.
+TEST(LogEntryFromComputer, eachTypedCylinderGetsItsOwnPressures) {
+    BaseAutoreleasePool pool;
+    const struct {
+        const char *why, *typed, *recorded, *merged;
+    } rows[] = {
+        {"analysed gases at both sides",
+         R"({"cylinders": [{"name": "Left", "oxygen": 0.328}, {"name": "Right", "oxygen": 0.317}]})",
+         R"({"samples": [{"gas": 0}, {"gas": 1}], "cylinders": [{"oxygen": 0.32, "end_pressure": 80},
+             {"oxygen": 0.32, "end_pressure": 90}]})",
+         R"({"cylinders":[{"end_pressure":80,"name":"Left","oxygen":0.32},)"
+         R"({"end_pressure":90,"name":"Right","oxygen":0.32}]})"},
+        {"an analysed stage that wasn't breathed",
+         R"({"cylinders": [{"name": "Back"}, {"name": "Stage", "oxygen": 0.494}]})",
+         R"({"samples": [{"gas": 0}], "cylinders": [{"oxygen": 0.21}, {"oxygen": 0.5, "end_pressure": 200}]})",
+         R"({"cylinders":[{"name":"Back","oxygen":0.21},{"end_pressure":200,"name":"Stage","oxygen":0.5}]})"},
+        {"a rebreather's cylinders without gases",
+         R"({"cylinders": [{"name": "Diluent"}, {"name": "Bailout"}]})",
+         R"({"samples": [{"gas": 0}], "cylinders": [{"oxygen": 0.18, "helium": 0.45, "role": "diluent"},
+             {"oxygen": 0.32, "role": "bailout"}]})",
+         R"({"cylinders":[{"helium":0.45,"name":"Diluent","oxygen":0.18,"role":"diluent"},)"
+         R"({"name":"Bailout","oxygen":0.32}]})"},
+        {"a pony without a gas, and a gas on the computer that nobody had along",
+         R"({"cylinders": [{"name": "Back", "oxygen": 0.32}, {"name": "Pony"}]})",
+         R"({"samples": [{"gas": 0}], "cylinders": [{"oxygen": 0.32}, {"oxygen": 0.1, "helium": 0.7}]})",
+         R"({"cylinders":[{"name":"Back","oxygen":0.32},{"helium":0.7,"oxygen":0.1},{"name":"Pony"}]})"},
+        {"read anew after the diver has deleted the first of two",
+         R"({"computer": {"fingerprint": "1"}, "cylinders": [{"name": "Stage", "oxygen": 0.5}]})",
+         R"({"samples": [{"gas": 0}, {"gas": 1}], "cylinders": [{"oxygen": 0.21}, {"oxygen": 0.5}]})",
+         R"({"cylinders":[{"oxygen":0.21},{"name":"Stage","oxygen":0.5}]})"},
+    };
+    for (const auto& row : rows) {
+        const Owned<BaseDictionary> recorded = parsed(row.recorded);
+        recorded->setObjectForKey(parsed(R"({"fingerprint": "1"})"), "computer");
+        EXPECT_EQ(keysOf(LogEntry::mergeComputerData(parsed(row.typed), recorded), {"cylinders"}), row.merged)
+            << row.why;
+    }
+}
+
 TEST(LogEntryFromPlan, hasItsDepthTimeAndSettings) {
     BaseAutoreleasePool pool;
     const auto parameters = makeObject<DiveParameters>(); // 25 minutes at 30 m

@@ -267,7 +267,7 @@ private:
 };
 
 bool holdSameGas(const NN<BaseDictionary>& one, const NN<BaseDictionary>& other) {
-    constexpr double precision = 0.005; // computers know whole per cent
+    constexpr double precision = 0.0151; // computers know whole per cent, divers what they have analysed
     const auto differ = [&](KeyRef key, double unsaid) {
         return std::fabs(numberOrTextIn(one, key, unsaid) - numberOrTextIn(other, key, unsaid)) >= precision;
     };
@@ -283,7 +283,7 @@ Dictionaries copiesOfCylinders(const NN<BaseDictionary>& dive) {
 
 // The diver's cylinder of each of the computer's gases, or null, and then those that are left. Gases that he
 // breathed are the first to choose: one with the same gas, else the next one. The others get none but one
-// with the same gas or, when their pressure was measured, one whose gas he hasn't typed.
+// with the same gas or, for a bailout or a measured pressure, one whose gas he hasn't typed.
 Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary>& dive) {
     const Dictionaries samples = BaseDictionary::dictionariesForKey(dive, "samples");
     std::vector<bool> isBreathed = gasesNamedBy(samples, static_cast<uint32_t>(gases.size()));
@@ -303,7 +303,8 @@ Dictionaries cylindersOfGases(const Dictionaries& gases, const NN<BaseDictionary
     choose(true, [](size_t, size_t) { return true; });
     choose(false, holdsGas);
     choose(false, [&](size_t i, size_t place) {
-        return BaseDictionary::knownObjectForKey(gases[i], "begin_pressure") &&
+        const bool isBailout = TextView(BaseDictionary::stringForKey(gases[i], "role")) == "bailout";
+        return (isBailout || BaseDictionary::knownObjectForKey(gases[i], "begin_pressure")) &&
                !BaseDictionary::knownObjectForKey(typed[place], "oxygen");
     });
     std::ranges::copy_if(typed, std::back_inserter(sorted), [](const auto& left) { return bool(left); });
@@ -319,12 +320,14 @@ void copyGas(const NN<BaseDictionary>& source, const NN<BaseDictionary>& cylinde
 }
 
 // Gives the cylinders of a dive the gases and pressures that the computer knows. Those of a dive that is read
-// anew stay in their places, whatever the diver has made of them since.
+// anew stay in their places, whatever the diver has made of them since, unless he has deleted some.
 void mergeCylinders(const NN<BaseDictionary>& dive, const PN<BaseArray>& converted, bool isReadAnew) {
     const Dictionaries gases = BaseArray::dictionaries(converted);
     if (gases.empty())
         return;
-    Dictionaries sorted = isReadAnew ? copiesOfCylinders(dive) : cylindersOfGases(gases, dive);
+    Dictionaries sorted = copiesOfCylinders(dive);
+    if (!isReadAnew || sorted.size() < gases.size())
+        sorted = cylindersOfGases(gases, dive);
     sorted.resize(std::max(sorted.size(), gases.size()));
     const auto cylinders = makeObject<BaseArray>();
     for (const Owned<BaseDictionary>& known : sorted) {

@@ -85,13 +85,14 @@ struct SketchParameter {
         for (float& depth : seabed->depths) // else what only rounds them would count as a change
             depth = SeabedGrid::storableDepth(depth);
     }
-    // One that reaches as far as the sketch, with the natures of the old one. Its depths are still to come.
+    // One that reaches as far as the sketch, with the natures and depths of the old one.
     void enlargeCells() {
         const SeabedGrid old = *seabed;
         makeSeabed(0, old.look, old.step);
         for (size_t index = 0; index < seabed->cellCount(); ++index) {
             const PlanPoint place = seabed->centerOfCell(index);
             seabed->nature[index] = old.natureAt(place.x, place.y);
+            seabed->setDepth(index, old.depthAt(place.x, place.y));
         }
     }
     // The relief takes the place of the areas with a depth, but for those that lie between its cells'

@@ -233,6 +233,17 @@ TEST(SeabedSoundings, leadAnEvenSurfaceThroughTheKnownDepths) {
                 << column << ", " << row;
     EXPECT_EQ(grid.step, 2);
     EXPECT_TRUE(grid.nature.empty());
+
+    // Land stays above the water, but where it was sounded.
+    SeabedGrid shore = SeabedGrid::makeFromSketch(sketch(R"({frame: {width: 100, height: 80}, items: [
+        {type: 'area', kind: 'land', points: [[0, 0], [100, 0], [100, 20], [0, 20]]}]})"));
+    EXPECT_TRUE(shore.fromDepthItems(sketch(R"({items: [{type: 'depth', depth: 4, point: [50, 30]},
+        {type: 'depth', depth: 12, point: [50, 60]}, {type: 'depth', depth: 2, point: [90, 15]},
+        {type: 'depth', depth: -5, point: [10, 5]}]})")));
+    for (const Depth& expected : {Depth{50, 5, -1}, {50, 19, -1}, {50, 30, 4}, {90, 15, 2}, {10, 5, -5}})
+        EXPECT_EQ(depthOfCell(shore, expected.x, expected.y), expected.depth)
+            << expected.x << ", " << expected.y;
+    EXPECT_LT(depthOfCell(shore, 12, 5), -1); // it rises towards the hill
 }
 
 TEST(SeabedNatures, suitDepthAndSlopeAndKeepWhatWasPainted) {

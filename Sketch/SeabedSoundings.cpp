@@ -21,6 +21,7 @@ public:
         hasSoundings_ = true;
     }
     bool hasSoundings() const { return hasSoundings_; }
+    bool isSounded(size_t index) const { return weights_[index] > 0; }
 
     const std::vector<double>& solve() {
         limitWeights();
@@ -178,6 +179,12 @@ bool SeabedGrid::fromDepthItems(const PN<BaseDictionary>& sketch) {
     if (!membrane.hasSoundings())
         return false;
     const std::vector<double>& surface = membrane.solve();
-    std::transform(surface.begin(), surface.end(), depths.begin(), storableDepth);
+    for (size_t index = 0; index < depths.size(); ++index) {
+        const float depth = storableDepth(surface[index]);
+        // Soundings off the shore don't sink it.
+        const bool isShore = hasNatures() && nature[index] == SeabedNature::Land && depths[index] < 0 &&
+                             !membrane.isSounded(index);
+        depths[index] = isShore ? std::min(depths[index], depth) : depth;
+    }
     return true;
 }

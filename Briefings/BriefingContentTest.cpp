@@ -50,6 +50,7 @@ TEST(BriefingContent, keepsTextsShortAndWhole) {
     EXPECT_EQ(shortened("ééééééééé", 10), "éé…") << "never half a character";
     EXPECT_LT(shortened(std::string(40, '\x80'), 10).size(), 12u);
     EXPECT_EQ(Units(true).temperature(18), "64 °F");
+    EXPECT_EQ(Units(false).temperature(-0.4), "0 °C");
     EXPECT_EQ(Units(true).pressure(200), "2901 psi");
     EXPECT_EQ(Units::speed(0.5), "1.0 kt");
     EXPECT_EQ(withWholeNumbers("12 m, 2 men, 5 °C, 15 м. 4 места, 0740 1.1 1355 0.5, 8 м"),

@@ -4,6 +4,7 @@
 #include "Model/DivePhysics.h"
 
 #include <array>
+#include <cmath>
 
 namespace BriefingTexts {
 std::string trimmed(std::string_view text) {
@@ -97,7 +98,9 @@ std::string Units::pressure(double bar) const {
     return isImperial_ ? format("%.0f psi", bar * 14.5038) : format("%.0f bar", bar);
 }
 std::string Units::temperature(double celsius) const {
-    return isImperial_ ? format("%.0f °F", celsius * 9 / 5 + 32) : format("%.0f °C", celsius);
+    // Adding 0 makes -0.0, which is written with its sign, a plain 0.
+    return isImperial_ ? format("%.0f °F", celsius * 9 / 5 + 32)
+                       : format("%.0f °C", std::rint(celsius) + 0.0);
 }
 std::string Units::duration(double seconds) {
     return format("%.0f min", seconds / 60);

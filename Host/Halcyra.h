@@ -21,8 +21,9 @@ extern "C" {
 
 // Starting and running
 
-// Starts the engine, which keeps its files in the folder `storageRoot` and creates it when missing.
-// Later calls do nothing. Nothing stops the engine but the end of the process.
+// Starts the engine, which keeps its files in the folder `storageRoot` and creates it when missing. A
+// relative path counts from the current folder of this moment. Later calls do nothing. Nothing stops the
+// engine but the end of the process.
 HALCYRA_EXPORT void hcStart(const char* storageRoot);
 
 // Runs what waits for the main thread: message callbacks and the ends of background work.

@@ -18,9 +18,13 @@ std::string Platform::modulePathForAddress(const void* address) {
     if (!dladdr1(address, &symbol, &module, RTLD_DL_LINKMAP))
         return {};
     // The program itself has no name here, and the one it was started by need not lead to it.
-    const std::filesystem::path name = static_cast<const link_map*>(module)->l_name;
+    const std::string name = static_cast<const link_map*>(module)->l_name;
+    return name.empty() ? programPath() : absolutePath(name);
+}
+
+std::string Platform::absolutePath(const std::string& path) {
     std::error_code error; // leaves the path empty
-    return name.empty() ? programPath() : std::filesystem::absolute(name, error).string();
+    return std::filesystem::absolute(path, error).string();
 }
 
 std::string Platform::programPath() {

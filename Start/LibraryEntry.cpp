@@ -44,7 +44,8 @@ void hcStart(const char* storageRoot) {
         BaseEventLoop::setHostAutoreleasePool(hostPool);
         if (const PN<DebugManager> output = DebugManager::createFromEnvironment())
             output->makeImmortal(); // threads log until the process has ended
-        setUpStorage(BaseString::stringWithBytes(storageRoot));
+        // The host may change its current folder later.
+        setUpStorage(BaseString::stringWithText(Platform::absolutePath(storageRoot ? storageRoot : "")));
         ConfigurationManager::connectServices();
         HalcyraInterface::sharedInstance();
     });

@@ -73,7 +73,10 @@ TEST_F(ConfigurationStartDeathTest, changesTakeEffectAtOnceAndOutliveTheProcess)
         {
             limitTime();
             BaseAutoreleasePool pool;
-            hcStart(folder_.c_str());
+            // A relative folder stays the same one when the host goes elsewhere.
+            std::filesystem::current_path(folder_.parent_path());
+            hcStart(folder_.filename().c_str());
+            std::filesystem::current_path("/proc");
             const NN<ConfigurationManager> settings = ConfigurationManager::sharedInstance();
             settings->setValue("debug.fixedOffsetTimeZone", 5400);
             settings->setValue("debug.timeZoneMode", 4);

@@ -185,8 +185,8 @@ void CurrentDive::computeStops() {
         return saturation_->computeCurrentDiveDeco(diveParameters_, tissues_, currentGas_, depth_, isOnLoop,
                                                    anchor);
     };
-    // On the way to the first stop it is sought at the low gradient factor. From there on the line counts
-    // that is anchored there, and for who has been released by it also a little deeper: swell brings no stop
+    // The first stop is sought at the low gradient factor. Once the diver has come to it, the line counts
+    // that is anchored there; after it has released him also a little deeper, or swell would bring the stop
     // back.
     const double reach = currentStop_.depth < deepestFirstStop_ ? 2.9 : 1.5; // m below the first stop
     const bool isOnLine = deepestFirstStop_ > 0 && depth_ <= deepestFirstStop_ + reach;

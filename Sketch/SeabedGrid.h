@@ -86,8 +86,8 @@ struct SeabedGrid : SeabedLattice {
     // channel), one after the other. Land without a depth covers what comes from areas before it, and leaves
     // a stored relief as it is. A stored one also takes the areas' kinds, which another knows already.
     void applySketchItems(const PN<BaseDictionary>& sketch);
-    // Replaces all depths by an even surface through the sketch's contour lines and spot depths. Land above
-    // the water only sinks where it was sounded. False, with nothing changed, when none lies in the grid.
+    // Replaces all depths by an even surface through the sketch's contour lines and spot depths, but lets no
+    // land sink that they don't touch. False, with nothing changed, when none of them lies in the grid.
     bool fromDepthItems(const PN<BaseDictionary>& sketch);
     // Draws with a brush (SeabedBrush.h). Answers how many cells changed.
     uint32_t applyBrush(const SeabedStroke& stroke);

@@ -186,9 +186,9 @@ void CurrentDive::computeStops() {
                                                    anchor);
     };
     // The first stop is sought at the low gradient factor. Once the diver has come to it, the line counts
-    // that is anchored there; after it has released him also a little deeper, or swell would bring the stop
-    // back.
-    const double reach = currentStop_.depth < deepestFirstStop_ ? 2.9 : 1.5; // m below the first stop
+    // that is anchored there; after it has released him also deeper, or swell and the ups and downs of a reef
+    // would bring the stop back.
+    const double reach = currentStop_.depth < deepestFirstStop_ ? 4.5 : 1.5; // m below the first stop
     const bool isOnLine = deepestFirstStop_ > 0 && depth_ <= deepestFirstStop_ + reach;
     SaturationComputer::CurrentDeco deco = computeFrom(isOnLine ? deepestFirstStop_ : 0);
     if (deco.firstStopDepth >= deepestFirstStop_)
@@ -222,6 +222,7 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
         return std::isfinite(value) ? value : defaultValue;
     };
     deepestFirstStop_ = std::clamp(number("gf_anchor", 0, Dimension::distance), 0.0, deepest);
+    currentStop_.depth = number("stop_depth", 0, Dimension::distance);
     depth_ = std::clamp(number("depth", 0, Dimension::distance), 0.0, deepest);
     lastSampleTime_ = number("last_sample", getEnd(), Dimension::time);
     ambientPressure_ = 0;
@@ -241,6 +242,7 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
 NN<BaseDictionary> CurrentDive::saveToDictionary() const {
     const NN<BaseDictionary> result = LoggedDive::saveToDictionary();
     result->setObjectsForKeys({{"gf_anchor", deepestFirstStop_},
+                               {"stop_depth", currentStop_.depth},
                                {"depth", depth_},
                                {"ambient_pressure", ambientPressure_},
                                {"last_sample", lastSampleTime_}});

@@ -111,7 +111,7 @@ TEST(CurrentDive, theFirstStopEndsByTheLineThatIsAnchoredThere) {
         EXPECT_LE(diver->getCurrentStop().depth, 3);
     }
     EXPECT_EQ(diver->getCurrentStop().depth, 0);
-    diver.sample(8.5, diver.now() + 20);
+    diver.goTo(9, 1); // along the reef
     EXPECT_EQ(diver->getCurrentStop().depth, 0);
 }
 
@@ -200,19 +200,21 @@ TEST(CurrentDive, goesOnAfterItWasStored) {
                            diver->getCurrentStop().time, diver->getCeiling(),
                            diver->getSurfaceGF(),        diver->getPPO2()};
     };
-    Diver diver({.low = 0.3, .high = 0.8});
-    diver.goTo(45, 2);
-    diver.stay(20);
-    diver.goTo(15, 3);
-    Diver restored({.low = 0.3, .high = 0.8});
-    ASSERT_TRUE(restored->decodeFromDictionary(parsed(json(diver->encodeToDictionary()))));
-    restored->refresh();
-    for (int i = 0; i < 2; ++i) { // at once, and on the way up
-        const auto expected = readings(diver), actual = readings(restored);
-        for (size_t value = 0; value < expected.size(); ++value)
-            EXPECT_NEAR(actual[value], expected[value], 1e-3) << value;
-        for (Diver* each : {&diver, &restored})
-            each->goTo(9, 5);
+    for (const double depth : {23.0, 15.0}) { // below the first stop and above it
+        Diver diver({.low = 0.3, .high = 0.8});
+        diver.goTo(45, 2);
+        diver.stay(20);
+        diver.goTo(depth, 3);
+        Diver restored({.low = 0.3, .high = 0.8});
+        ASSERT_TRUE(restored->decodeFromDictionary(parsed(json(diver->encodeToDictionary()))));
+        restored->refresh();
+        for (int i = 0; i < 2; ++i) { // at once, and on the way up
+            const auto expected = readings(diver), actual = readings(restored);
+            for (size_t value = 0; value < expected.size(); ++value)
+                EXPECT_NEAR(actual[value], expected[value], 1e-3) << depth << " m, " << value;
+            for (Diver* each : {&diver, &restored})
+                each->goTo(9, 5);
+        }
     }
 }
 

@@ -260,7 +260,7 @@ bool SeabedGrid::setDepth(size_t index, double depth) {
 }
 
 bool SeabedGrid::reshape(size_t index, double depth) {
-    const bool wasLand = hasNatures() && nature[index] == SeabedNature::Land && depths[index] < 0;
+    const bool wasLand = isDryLand(index);
     const bool isChanged = setDepth(index, depth);
     if (wasLand && depths[index] >= 0)
         nature[index] = SeabedNature::None;

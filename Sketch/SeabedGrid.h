@@ -71,6 +71,9 @@ struct SeabedGrid : SeabedLattice {
     SeabedNature natureAt(double x, double y) const;
     DepthRange depthRange() const;
     bool hasNatures() const { return !isEmpty() && nature.size() == cellCount(); }
+    bool isDryLand(size_t index) const {
+        return hasNatures() && nature[index] == SeabedNature::Land && depths[index] < 0;
+    }
 
     // The factor that leaves at most `cellLimit` cells a side, and the grid with cells that much larger.
     uint32_t strideFor(uint32_t cellLimit) const;

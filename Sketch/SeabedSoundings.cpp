@@ -181,10 +181,8 @@ bool SeabedGrid::fromDepthItems(const PN<BaseDictionary>& sketch) {
     const std::vector<double>& surface = membrane.solve();
     for (size_t index = 0; index < depths.size(); ++index) {
         const float depth = storableDepth(surface[index]);
-        // Soundings off the shore don't sink it.
-        const bool isShore = hasNatures() && nature[index] == SeabedNature::Land && depths[index] < 0 &&
-                             !membrane.isSounded(index);
-        depths[index] = isShore ? std::min(depths[index], depth) : depth;
+        const bool maySink = !isDryLand(index) || membrane.isSounded(index);
+        depths[index] = maySink ? depth : std::min(depths[index], depth);
     }
     return true;
 }

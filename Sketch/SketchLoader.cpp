@@ -35,7 +35,7 @@ bool hasGroundOf(const SketchArea& land, const SeabedGrid& seabed) {
         return true;
     for (const CellRange cells : seabed.cellsInside(land.outline.ring()))
         for (uint32_t index = cells.begin; index < cells.end; ++index)
-            if (seabed.nature[index] == SeabedNature::Land && seabed.depths[index] < 0)
+            if (seabed.isDryLand(index))
                 return true;
     return false;
 }

@@ -161,9 +161,9 @@ void CurrentDive::refresh() {
     if (!(ambientPressure_ > 0))
         return;
     updateOxygenAndGradient();
-    const double deepestFirstStop = deepestFirstStop_;
+    const FirstStop firstStop = firstStop_;
     computeStops();
-    deepestFirstStop_ = deepestFirstStop; // only readings move the anchor
+    firstStop_ = firstStop; // only readings change it
     updateCeiling();
 }
 
@@ -185,16 +185,22 @@ void CurrentDive::computeStops() {
         return saturation_->computeCurrentDiveDeco(diveParameters_, tissues_, currentGas_, depth_, isOnLoop,
                                                    anchor);
     };
-    // The first stop is sought at the low gradient factor. Once the diver has come to it, the line counts
-    // that is anchored there; after it has released him also deeper, or swell and the ups and downs of a reef
+    // The first stop is sought at the low gradient factor. From a little below it upwards the line counts
+    // that is anchored there, and once the diver has come to it also deeper, or the ups and downs of a reef
     // would bring the stop back.
-    const double reach = currentStop_.depth < deepestFirstStop_ ? 4.5 : 1.5; // m below the first stop
-    const bool isOnLine = deepestFirstStop_ > 0 && depth_ <= deepestFirstStop_ + reach;
-    SaturationComputer::CurrentDeco deco = computeFrom(isOnLine ? deepestFirstStop_ : 0);
-    if (deco.firstStopDepth >= deepestFirstStop_)
-        deepestFirstStop_ = deco.firstStopDepth;
+    constexpr double near = 1.5; // m
+    if (firstStop_.depth > 0 && std::abs(depth_ - firstStop_.depth) <= near)
+        firstStop_.isReached = true;
+    bool isOnLine = firstStop_.depth > 0 && (firstStop_.isReached || depth_ <= firstStop_.depth + near);
+    SaturationComputer::CurrentDeco deco = computeFrom(isOnLine ? firstStop_.depth : 0);
+    if (isOnLine && deco.firstStopDepth > firstStop_.depth) { // he needs a new first stop
+        isOnLine = firstStop_.isReached = false;
+        deco = computeFrom(0);
+    }
+    if (deco.firstStopDepth >= firstStop_.depth)
+        firstStop_.depth = deco.firstStopDepth;
     else if (deco.firstStopDepth > 0 && !isOnLine)
-        deco = computeFrom(deepestFirstStop_);
+        deco = computeFrom(firstStop_.depth);
     timeToSurface_ = deco.timeToSurface;
     noDecoTime_ = deco.noDecompressionTime;
     currentStop_ = {deco.firstStopDepth, deco.firstStopTime};
@@ -204,8 +210,8 @@ void CurrentDive::computeStops() {
 void CurrentDive::updateCeiling() {
     const auto [low, high] = gradientFactors_;
     double gradientFactor = high;
-    if (deepestFirstStop_ > 0 && depth_ > 0)
-        gradientFactor += std::min(depth_, deepestFirstStop_) * (low - high) / deepestFirstStop_;
+    if (firstStop_.depth > 0 && depth_ > 0)
+        gradientFactor += std::min(depth_, firstStop_.depth) * (low - high) / firstStop_.depth;
     double pressure = 0;
     for (const auto& tissue : Tissues::items(tissues_))
         pressure = std::max(pressure, tissue->getCeiling(gradientFactor));
@@ -221,8 +227,8 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
         const double value = BaseDictionary::doubleForKey(dictionary, key, defaultValue, dimension);
         return std::isfinite(value) ? value : defaultValue;
     };
-    deepestFirstStop_ = std::clamp(number("gf_anchor", 0, Dimension::distance), 0.0, deepest);
-    currentStop_.depth = number("stop_depth", 0, Dimension::distance);
+    firstStop_ = {std::clamp(number("gf_anchor", 0, Dimension::distance), 0.0, deepest),
+                  BaseDictionary::boolForKey(dictionary, "is_anchor_reached")};
     depth_ = std::clamp(number("depth", 0, Dimension::distance), 0.0, deepest);
     lastSampleTime_ = number("last_sample", getEnd(), Dimension::time);
     ambientPressure_ = 0;
@@ -241,8 +247,8 @@ bool CurrentDive::loadFromDictionary(const NN<BaseDictionary>& dictionary) {
 
 NN<BaseDictionary> CurrentDive::saveToDictionary() const {
     const NN<BaseDictionary> result = LoggedDive::saveToDictionary();
-    result->setObjectsForKeys({{"gf_anchor", deepestFirstStop_},
-                               {"stop_depth", currentStop_.depth},
+    result->setObjectsForKeys({{"gf_anchor", firstStop_.depth},
+                               {"is_anchor_reached", firstStop_.isReached},
                                {"depth", depth_},
                                {"ambient_pressure", ambientPressure_},
                                {"last_sample", lastSampleTime_}});

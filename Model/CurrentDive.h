@@ -89,7 +89,11 @@ private:
     double depth_ = 0;
     double ambientPressure_ = 0; // 0 before the first sample
     double lastSampleTime_ = 0;
-    double deepestFirstStop_ = 0; // anchors the gradient factors
+    struct FirstStop {          // the deepest one of the dive, which anchors the gradient factors
+        double depth = 0;       // 0 until one is due
+        bool isReached = false; // the diver has come to it
+    };
+    FirstStop firstStop_;
     double ceiling_ = 0;
     double ppO2_ = 0;
     double surfaceGF_ = 0;

@@ -59,13 +59,23 @@ TEST(BriefingContent, keepsTextsShortAndWhole) {
 
 TEST(BriefingContent, showsALongDescriptionWholeInASection) {
     const auto site = makeObject<SiteBriefing>("Reef"_S);
+    const auto reefs = [](int count) {
+        std::string words;
+        while (count-- > 0)
+            words += " reef";
+        return words;
+    };
     const struct {
         std::string description;
         std::string besideSketch;
     } cases[] = {
-        {std::string(640, 'x'), std::string(640, 'x')}, {std::string(641, 'x'), std::string(320, 'x') + "…"},
-        {"1\n2\n3\n4\n5\n6", "1\n2\n3\n4\n5\n6"},       {"1\n2\n3\n4\n5\n6\n7", "1\n2\n3\n4\n5\n6…"},
-        {"1\n" + std::string(600, 'x') + "\n3", "1…"},
+        {std::string(640, 'x'), std::string(640, 'x')},
+        {std::string(641, 'x'), std::string(320, 'x') + "…"},
+        {"1\n2\n3\n4\n5\n6", "1\n2\n3\n4\n5\n6"},
+        {"1\n2\n3\n4\n5\n6\n7", "1\n2\n3\n4\n5\n6…"},
+        {"1\n" + std::string(600, 'x') + "\n3", "1\n" + std::string(266, 'x') + "…"},
+        {"Coral" + reefs(140), "Coral" + reefs(126) + "…"}, // which needs room on the last line, too
+        {"Blue Hole, Gozo\n\nA" + reefs(140), "Blue Hole, Gozo\n\nA" + reefs(84) + "…"},
     };
     for (const auto& [description, besideSketch] : cases) {
         site->record()->setObjectForKey(BaseString::stringWithText(description), "description");

@@ -58,8 +58,11 @@ NN<BaseString> BaseDocumentTextArea::resolvedText(const NN<BaseString>& text, co
     replace("#page#", [&] { return BaseString::stringWithFormat("%d", page.pageNumber()); });
     replace("#page-total#",
             [&] { return BaseString::stringWithFormat("%u", renderer ? renderer->pageTotal() : 0); });
-    replace("#date#", [] { return makeObject<BaseDate>()->format("%F"); });
-    replace("#time#", [] { return makeObject<BaseDate>()->format("%R %v"); });
+    const auto now = [](TextView pattern) {
+        return BaseDate().format(pattern, BaseDate::getLocalTimeAdapter());
+    };
+    replace("#date#", [&] { return now("%F"); });
+    replace("#time#", [&] { return now("%R %v"); });
     replace("#document-title#",
             [&] { return asBaseString(renderer ? renderer->contentForKey("document_title") : nullptr); });
     return resolved;

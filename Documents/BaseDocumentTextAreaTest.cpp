@@ -1,5 +1,6 @@
 #include "Documents/BaseDocumentTextArea.h"
 
+#include "Core/Utility/BaseDate.h"
 #include "Core/Utility/JSONTest.h"
 #include "Core/Utility/TestSupport.h"
 #include "Documents/RecordingCanvas.h"
@@ -86,6 +87,16 @@ TEST(BaseDocumentTextArea, fillsPlaceholdersForEachPage) {
                     "text '2/2 #PAGE# Wreck' left at 0 0 x 50 50\ntext '<Wreck>' left at 0 0 x 50 50\n"));
     renderer->setContent(nullptr);
     EXPECT_THAT(renderer->render("text").at(0), HasSubstr("text '1/2 #PAGE# ' left"));
+}
+
+TEST(BaseDocumentTextArea, showsTheTimeInTheZoneOfTheUser) {
+    BaseAutoreleasePool pool;
+    const auto clock = UserSelectedTimeAdapter::sharedInstance();
+    clock->applyConfiguration({.debugTimeZoneMode = 4, .debugFixedOffsetTimeZone = 5.5 * 3600});
+    BaseDate::setSimulatedTime(1750017600, 1e-9); // 2025-06-15 20:00 UTC
+    EXPECT_THAT(painted(R"("string": "#date# #time#")"), HasSubstr("'2025-06-16 01:30 Z+0530'"));
+    BaseDate::resetSimulatedTime();
+    clock->applyConfiguration({});
 }
 
 // A line of 100 pt holds 20 characters.

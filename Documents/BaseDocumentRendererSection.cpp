@@ -115,15 +115,18 @@ void BaseDocumentRendererSection::render(BaseDocumentRenderer& renderer) {
     for (const auto& item :
          BaseTypedArray<BaseDocumentItem>::items(resolvedChildren(renderer.layout().get()))) {
         const BaseAutoreleasePool pool;
-        // An item that templates share with the section still has the parent that it had there.
+        auto* const table = dynamic_cast<BaseDocumentTable*>(item.get());
+        // Only a table can do without a page. A new one draws its template, which may share the item: that
+        // comes first, and leaves the item with the parent that it has there.
+        BaseDocumentPage* const page = table ? nullptr : &pages.currentPage();
         if (auto* const frame = dynamic_cast<BaseDocumentFrame*>(item.get()))
             frame->setParent(nullptr);
         item->bindContentTree(renderer);
         DebugManager::log(LogLevel::Info, "Rendering %S (%S)", item->name(), item->typeName());
-        if (auto* const table = dynamic_cast<BaseDocumentTable*>(item.get()))
+        if (table)
             flowTable(renderer, *table, pages);
         else
-            item->drawTree(pages.currentPage());
+            item->drawTree(*page);
     }
 
     constexpr int32_t maxPageCount = 10000; // bounds what a layout can ask for

@@ -45,6 +45,24 @@ TEST(BaseDocumentRenderer, makesPagesFromTemplates) {
     EXPECT_THAT(renderer->renderTexts(), ElementsAre("1 of 1 shared "));
 }
 
+// Templates and sections may hold the same items, and these each other.
+TEST(BaseDocumentRenderer, drawsSharedItemsWhereTheirHolderIs) {
+    BaseAutoreleasePool pool;
+    const auto renderer = makeObject<RecordingRenderer>(R"({
+        "layout": {"document": ["only"],
+            "doc-sections": {"only": {"page-template-any": "page", "content": {
+                "box": {"type": "frame", "rect": "100 100 x 80 80", "content": {"note": ""}}, "two": ""}}},
+            "page-templates": {"page": {"content": {"note": "", "one": ""}}},
+            "items": {"note": {"type": "text-area", "string": "note", "rect": "5 5 x 50 10"},
+                "one": {"type": "frame", "rect": "10 0 x 50 50", "content": {"two": ""}},
+                "two": {"type": "frame", "rect": "20 0 x 50 50", "content": {"one": "", "end":
+                    {"type": "text-area", "string": "end", "rect": "1 1 x 9 9"}}}}},
+        "data": {}})");
+    const std::string page = renderer->render("text").at(0);
+    EXPECT_EQ(page, "text 'note' left at 5 5 x 50 10\ntext 'end' left at 31 1 x 9 9\n"
+                    "text 'note' left at 105 105 x 50 10\ntext 'end' left at 21 1 x 9 9\n");
+}
+
 TEST(BaseDocumentRenderer, flowsTablesSideBySide) {
     BaseAutoreleasePool pool;
     const auto renderer = makeObject<RecordingRenderer>(

@@ -205,10 +205,7 @@ void applyRelief(SeabedGrid& grid, const PN<BaseDictionary>& item) {
     using enum ReliefShape::Change;
     const TextView kind = text(item, "kind");
     const double depth = number(item, "depth");
-    PlanPoints points = planPoints(parseSketchPoints(item, "points"));
-    if (points.empty())
-        if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
-            points.push_back(*point);
+    const PlanPoints points = reliefPoints(item);
     if (points.empty() || std::isnan(depth))
         return;
 

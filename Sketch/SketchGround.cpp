@@ -132,5 +132,7 @@ std::optional<ScenePoint> SketchScene::itemAnchor(std::string_view id) const {
             const PlanPoint middle = meanPoint(area.outline.ring());
             return at(middle, groundElevation(middle));
         }
+    if (const auto relief = content_.reliefPlaces.find(id); relief != content_.reliefPlaces.end())
+        return at(relief->second, groundElevation(relief->second));
     return std::nullopt;
 }

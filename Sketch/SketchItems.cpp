@@ -53,6 +53,14 @@ PlanPoints planPoints(const std::vector<SketchPoint>& points) {
     return {points.begin(), points.end()};
 }
 
+PlanPoints reliefPoints(const PN<BaseDictionary>& item) {
+    PlanPoints points = planPoints(parseSketchPoints(item, "points"));
+    if (points.empty())
+        if (const auto point = parseSketchPoint(BaseDictionary::objectForKey(item, "point")))
+            points.push_back(*point);
+    return points;
+}
+
 PlanPoint sketchFrame(const PN<BaseDictionary>& sketch) {
     constexpr double greatestSide = 20000; // m
     const PN<BaseDictionary> frame = BaseDictionary::dictionaryForKey(sketch, "frame");

@@ -20,6 +20,8 @@ std::optional<SketchPoint> parseSketchPoint(const PN<BaseObject>& value);
 // Leaves out what is no point.
 std::vector<SketchPoint> parseSketchPoints(const PN<BaseDictionary>& item, KeyRef key);
 PlanPoints planPoints(const std::vector<SketchPoint>& points);
+// Of an item that shapes the ground: a hump needs only one.
+PlanPoints reliefPoints(const PN<BaseDictionary>& item);
 
 // What stands under a key of a dictionary that may be null. Anything but a text is empty.
 std::string sketchText(const PN<BaseDictionary>& dictionary, KeyRef key);

@@ -40,6 +40,13 @@ bool hasGroundOf(const SketchArea& land, const SeabedGrid& seabed) {
     return false;
 }
 
+// Where the name of an item that shapes the ground belongs.
+PlanPoint middleOfRelief(std::string_view kind, const PlanPoints& points) {
+    return kind == "hump"                        ? points.front()
+           : kind == "plateau" || kind == "hole" ? meanPoint(points)
+                                                 : points[points.size() / 2];
+}
+
 void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {
     const auto keepLine = [&](SketchLineType lineType) {
         SketchLine line = SketchLine::fromItem(item, lineType);
@@ -73,6 +80,10 @@ void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchConte
     } else if (type == "object") {
         if (std::optional<SketchObject> object = SketchObject::fromItem(item))
             content.objects.push_back(std::move(*object));
+    } else if (type == "relief") {
+        if (const PlanPoints points = reliefPoints(item); !points.empty())
+            content.reliefPlaces.try_emplace(sketchText(item, "id"),
+                                             middleOfRelief(sketchText(item, "kind"), points));
     }
 }
 

@@ -6,6 +6,7 @@
 #include "Sketch/SketchItems.h"
 #include "Sketch/SolidPlaces.h"
 
+#include <map>
 #include <span>
 
 enum class SketchViewKind : uint8_t { Plan, Profile, Iso }; // from above, in section, three-dimensional
@@ -75,6 +76,8 @@ struct SketchContent {
     std::vector<SketchObject> objects;
     std::vector<std::vector<ObjectFace>> objectFaces; // of each object
     std::vector<ObjectTop> objectTops;
+    std::map<std::string, PlanPoint, std::less<>>
+        reliefPlaces; // of items that shape the ground, by their ids
 
     // Both are set by buildDepthBands.
     std::vector<DepthBand> bands;    // later ones lie on top
@@ -172,6 +175,9 @@ public:
     const PN<BaseDictionary>& renderOptions() const { return renderOptions_; }
     // The view when it has the key, else the options: sections are stored in views, and hosts also send them.
     const PN<BaseDictionary>& settingsWith(KeyRef key) const;
+
+    // The sketch's picture lies under the plan, and shows through its ground.
+    bool isOnPicture() const { return options_.isPlan() && !content_.backgroundFile.empty(); }
 
     // Depths and elevations
     const SketchArea* depthAreaAt(PlanPoint point) const; // the topmost area with a depth; null outside

@@ -70,6 +70,8 @@ public:
         } else {
             addSoftDepths();
             addSoftNatures();
+            if (scene_.isOnPicture())
+                partBands();
         }
         return std::move(bands_);
     }
@@ -124,6 +126,15 @@ private:
                           .kind = nameOf(nature),
                           .depthKey = aboveAllDepths + third * 100 + static_cast<int>(nature),
                           .hasOutline = false});
+    }
+
+    // Pale bands on top of each other would hide what is under them: each keeps what those above it leave.
+    void partBands() {
+        std::ranges::sort(bands_, {}, &DepthBand::depthKey);
+        OpenRegion open(frameRings(scene_.content()));
+        for (DepthBand& band : bands_)
+            band.rings = open.take(unionOfRegions(band.rings, {}));
+        std::erase_if(bands_, [](const DepthBand& band) { return band.rings.empty(); });
     }
 
     template <class IsWanted>

@@ -128,9 +128,13 @@ TEST(DepthBands, followARelief) {
         seabed.depths.push_back(i % 10 < 4 ? 4 : 12);
         seabed.nature.push_back(i == 0 ? SeabedNature::Rock : SeabedNature::None);
     }
-    const auto bandsOf = [&](SeabedLook look, std::string_view theme, std::string_view kind) {
+    const auto bandsOf = [&](SeabedLook look, std::string_view theme, std::string_view kind,
+                             std::string_view picture = {}) {
         seabed.look = look;
         const auto sketch = parsed(R"({"frame": {"width": 95, "height": 60}, "auto_bottom": false})");
+        sketch->setObjectForKey(
+            BaseDictionary::dictionaryWithKeysAndValues({{"file", BaseString::stringWithText(picture)}}),
+            "background");
         sketch->setObjectForKey(seabed.encode(), "seabed");
         const auto view = BaseDictionary::dictionaryWithKeysAndValues(
             {{"theme", BaseString::stringWithText(theme)}, {"kind", BaseString::stringWithText(kind)}});
@@ -149,5 +153,8 @@ TEST(DepthBands, followARelief) {
     // The deepest band lies under everything, a nature on top and a little wider than its cell.
     EXPECT_EQ(bandsOf(SeabedLook::Smooth, "slate", "plan"),
               " 4 2400 4;  10 5700 10; rock 5.33333 200 -999998; 4");
+    // Over a picture, which they would hide, none lies on another.
+    EXPECT_EQ(bandsOf(SeabedLook::Smooth, "slate", "plan", "reef.jpg"),
+              "rock 5.33333 200 -999998;  4 2200 4;  10 3300 10; 4");
     EXPECT_EQ(bandsOf(SeabedLook::Smooth, "slate", "iso"), "1");
 }

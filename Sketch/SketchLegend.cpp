@@ -148,9 +148,8 @@ private:
 
     std::vector<LegendEntry> bandEntries() const {
         std::vector<LegendEntry> entries;
-        const bool isOnPicture = scene_.options().isPlan() && !content_.backgroundFile.empty();
         for (const DepthBand& band : content_.bands) {
-            if (band.isOpenWater && isOnPicture)
+            if (band.isOpenWater && scene_.isOnPicture())
                 continue;
             const bool hasKind = !band.kind.empty() && band.kind != "water";
             addOnce(entries, {hasKind ? scene_.itemKindLabel(band.kind) : scene_.depthLabelText(band.depth()),

@@ -17,7 +17,7 @@ CanvasPath rectanglePath(double left, double top, double right, double bottom) {
 }
 
 void renderBands(SketchScene& scene) {
-    const bool isOnPicture = scene.options().isPlan() && !scene.content().backgroundFile.empty();
+    const bool isOnPicture = scene.isOnPicture();
     for (const DepthBand& band : scene.content().bands) {
         if (band.isOpenWater && isOnPicture)
             continue;

@@ -189,8 +189,10 @@ void DebugManager::writeMessage(const LogSourceLocation& location, LogLevel leve
 namespace {
 class DebugManagerStdout final : public DebugManager {
 protected:
-    void write(LogLevel, const NN<BaseString>& line) override {
+    void write(LogLevel level, const NN<BaseString>& line) override {
         std::fwrite(line->bytes(), 1, static_cast<size_t>(line->length()), stdout);
+        if (isUrgent(level)) // through a pipe it would wait
+            std::fflush(stdout);
     }
 };
 

@@ -74,6 +74,8 @@ protected:
     ~DebugManager() override;
 
     virtual void write(LogLevel level, const NN<BaseString>& line) = 0;
+    // Such a line may be the last one of a process that crashes: an output doesn't hold it back.
+    static bool isUrgent(LogLevel level) { return level <= LogLevel::Warning; }
 
 private:
     static uint32_t logV(LogLevel level, LiteralString format, const LogSourceLocation& location,

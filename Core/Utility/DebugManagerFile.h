@@ -6,8 +6,9 @@
 #include <memory>
 #include <mutex>
 
-// The log in a file. Lines reach the disk when more than the flush interval has passed since the last ones
-// did. A file that was deleted meanwhile, by a clean-up of old logs for example, is made again then.
+// The log in a file. Errors and warnings reach the disk at once, other lines when more than the flush
+// interval has passed since the last ones did. A file that was deleted meanwhile, by a clean-up of old logs
+// for example, is made again then.
 class DebugManagerFile final : public DebugManager {
 public:
     enum class Existing { Append, Replace };

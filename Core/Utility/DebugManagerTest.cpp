@@ -133,17 +133,21 @@ TEST(DebugManager, nothingIsFormattedForNobody) {
 }
 
 TEST(DebugManagerFile, appendsAndComesBackAfterADeletion) {
-    const TemporaryFolder folder;
+    const TemporaryFolder folder, elsewhere;
     const auto path = folder.path / "Engine.LOG";
-    const EnvironmentChange debugs("QOR_DEBUGS", (path.string() + "|warning").c_str());
+    const EnvironmentChange debugs("QOR_DEBUGS", "Engine.LOG|warning");
     std::ofstream(path) << "before\n";
     {
         BaseAutoreleasePool pool;
+        const auto currentFolder = std::filesystem::current_path();
+        std::filesystem::current_path(folder.path);
         const PN<DebugManager> output = DebugManager::createFromEnvironment();
+        std::filesystem::current_path(elsewhere.path); // as hosts do
         ASSERT_TRUE(output);
         logALineAtEachLevel();
+        std::filesystem::current_path(currentFolder);
+        EXPECT_EQ(contentsOf(path), "before\nError: e\nWarning: w\n") << "at once, in the same file";
     }
-    EXPECT_EQ(contentsOf(path), "before\nError: e\nWarning: w\n");
 
     BaseAutoreleasePool pool;
     const Owned<DebugManagerFile> output =

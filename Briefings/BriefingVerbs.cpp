@@ -160,9 +160,16 @@ void DiveBriefingsTarget::addBriefingVerbs() {
                                          number("utc_offset", 0),
                                          BaseDictionary::dictionaryForKey(context.parameters, "plan"))
                    : nullptr;
-        answerRecord(context, "briefing", briefing ? PN<BaseObject>(briefing->record()) : nullptr, "site_id");
-        if (briefing)
-            notifyDidChange();
+        if (briefing) {
+            context.answer->setObjectForKey(briefing->record(), "briefing");
+            return notifyDidChange();
+        }
+        if (!library.readSite(siteId))
+            return context.rejectParameters({"site_id"});
+        context.rejectParameters();
+        for (const KeyRef key : std::initializer_list<KeyRef>{"date", "utc_offset", "plan"})
+            if (BaseDictionary::objectForKey(context.parameters, key))
+                context.rejectParameters({key});
     });
     addAPI("get_briefing"_S, [&library](ApiHandlerContext& context) {
         const PN<DiveBriefing> briefing = library.readBriefing(textFor(context, "id"));

@@ -111,8 +111,28 @@ TEST(CurrentDive, theFirstStopEndsByTheLineThatIsAnchoredThere) {
         EXPECT_LE(diver->getCurrentStop().depth, 3);
     }
     EXPECT_EQ(diver->getCurrentStop().depth, 0);
-    diver.goTo(9, 1); // along the reef
-    EXPECT_EQ(diver->getCurrentStop().depth, 0);
+    for (const double depth : {9.0, 12.0, 8.0}) { // along the reef
+        diver.goTo(depth, 2);
+        EXPECT_EQ(diver->getCurrentStop().depth, 0) << depth;
+    }
+    diver.goTo(25, 2); // another dive
+    diver.stay(15);
+    EXPECT_GE(diver->getCurrentStop().depth, 6);
+}
+
+// Also where a ceiling a little below a stop counts as that stop.
+TEST(CurrentDive, noDeeperStopComesOnTheWayUp) {
+    BaseAutoreleasePool pool;
+    for (double minutes = 75; minutes < 85; minutes += 0.25) {
+        Diver diver;
+        diver.goTo(18, 1);
+        diver.sample(18, diver.now() + minutes * minute);
+        for (double stop = 18; diver->getDepth() > 6; stop = diver->getCurrentStop().depth) {
+            diver.sample(diver->getDepth() - 1.5, diver.now() + 10);
+            EXPECT_LE(diver->getCurrentStop().depth, stop)
+                << minutes << " min, " << diver->getDepth() << " m";
+        }
+    }
 }
 
 TEST(CurrentDive, aDiverWithoutReadingsCountsAsHavingStayedDeep) {
@@ -200,18 +220,26 @@ TEST(CurrentDive, goesOnAfterItWasStored) {
                            diver->getCurrentStop().time, diver->getCeiling(),
                            diver->getSurfaceGF(),        diver->getPPO2()};
     };
-    for (const double depth : {23.0, 15.0}) { // below the first stop and above it
+    const struct {
+        double bottom, minutes, first, then;
+    } dives[] = {
+        {45, 20, 23, 23}, // below the first stop
+        {45, 20, 15, 15}, // above it
+        {18, 35, 6, 10},  // below it again
+    };
+    for (const auto& [bottom, minutes, first, then] : dives) {
         Diver diver({.low = 0.3, .high = 0.8});
-        diver.goTo(45, 2);
-        diver.stay(20);
-        diver.goTo(depth, 3);
+        diver.goTo(bottom, 2);
+        diver.stay(minutes);
+        diver.goTo(first, 3);
+        diver.goTo(then, 1);
         Diver restored({.low = 0.3, .high = 0.8});
         ASSERT_TRUE(restored->decodeFromDictionary(parsed(json(diver->encodeToDictionary()))));
         restored->refresh();
         for (int i = 0; i < 2; ++i) { // at once, and on the way up
             const auto expected = readings(diver), actual = readings(restored);
             for (size_t value = 0; value < expected.size(); ++value)
-                EXPECT_NEAR(actual[value], expected[value], 1e-3) << depth << " m, " << value;
+                EXPECT_NEAR(actual[value], expected[value], 1e-3) << then << " m, " << value;
             for (Diver* each : {&diver, &restored})
                 each->goTo(9, 5);
         }

@@ -49,18 +49,21 @@ TEST(BaseDocumentRenderer, makesPagesFromTemplates) {
 TEST(BaseDocumentRenderer, drawsSharedItemsWhereTheirHolderIs) {
     BaseAutoreleasePool pool;
     const auto renderer = makeObject<RecordingRenderer>(R"({
-        "layout": {"document": ["only"],
-            "doc-sections": {"only": {"page-template-any": "page", "content": {
-                "box": {"type": "frame", "rect": "100 100 x 80 80", "content": {"note": ""}}, "two": ""}}},
-            "page-templates": {"page": {"content": {"note": "", "one": ""}}},
+        "layout": {"document": ["first", "second"],
+            "doc-sections": {
+                "first": {"page-template-any": "boxed", "content": {"note": ""}},
+                "second": {"page-template-any": "crossed", "content": {"one": ""}}},
+            "page-templates": {
+                "boxed": {"content": {"box": {"type": "frame", "rect": "100 100 x 80 80", "content": {"note": ""}}}},
+                "crossed": {"content": {"two": ""}}},
             "items": {"note": {"type": "text-area", "string": "note", "rect": "5 5 x 50 10"},
                 "one": {"type": "frame", "rect": "10 0 x 50 50", "content": {"two": ""}},
-                "two": {"type": "frame", "rect": "20 0 x 50 50", "content": {"one": "", "end":
-                    {"type": "text-area", "string": "end", "rect": "1 1 x 9 9"}}}}},
+                "two": {"type": "frame", "rect": "20 0 x 50 50", "content": {"one": "", "three":
+                    {"type": "text-area", "string": "three", "rect": "1 1 x 9 9"}}}}},
         "data": {}})");
-    const std::string page = renderer->render("text").at(0);
-    EXPECT_EQ(page, "text 'note' left at 5 5 x 50 10\ntext 'end' left at 31 1 x 9 9\n"
-                    "text 'note' left at 105 105 x 50 10\ntext 'end' left at 21 1 x 9 9\n");
+    EXPECT_THAT(renderer->render("text"),
+                ElementsAre("text 'note' left at 105 105 x 50 10\ntext 'note' left at 5 5 x 50 10\n",
+                            "text 'three' left at 21 1 x 9 9\ntext 'three' left at 31 1 x 9 9\n"));
 }
 
 TEST(BaseDocumentRenderer, flowsTablesSideBySide) {

@@ -18,14 +18,15 @@ DebugManagerFile::DebugManagerFile(const NN<BaseString>& path, Stream stream, do
 
 void DebugManagerFile::write(LogLevel level, const NN<BaseString>& line) {
     const std::lock_guard guard(mutex_);
-    std::fwrite(line->bytes(), 1, static_cast<size_t>(line->length()), stream_.get());
     const double now = Platform::monotonicSeconds();
-    if (!isUrgent(level) && now - lastFlush_ <= flushInterval_)
+    const bool isDue = isUrgent(level) || now - lastFlush_ > flushInterval_;
+    // Nothing here may log, since that would come back to this lock.
+    if (isDue && !Platform::files().status(path_->bytes()).mode)
+        if (Stream reopened{Platform::files().open(path_->bytes(), "a")})
+            stream_ = std::move(reopened);
+    std::fwrite(line->bytes(), 1, static_cast<size_t>(line->length()), stream_.get());
+    if (!isDue)
         return;
     std::fflush(stream_.get());
     lastFlush_ = now;
-    // Nothing here may log, since that would come back to this lock.
-    if (!Platform::files().status(path_->bytes()).mode)
-        if (Stream reopened{Platform::files().open(path_->bytes(), "a")})
-            stream_ = std::move(reopened);
 }

@@ -156,7 +156,6 @@ TEST(DebugManagerFile, appendsAndComesBackAfterADeletion) {
     output->start();
     EXPECT_EQ(contentsOf(path), "");
     std::filesystem::remove(path);
-    DebugManager::log(LogLevel::Error, "lost");
     DebugManager::log(LogLevel::Error, "found");
     EXPECT_EQ(contentsOf(path), "Error: found\n");
 }

@@ -42,9 +42,11 @@ bool hasGroundOf(const SketchArea& land, const SeabedGrid& seabed) {
 
 // Where the name of an item that shapes the ground belongs.
 PlanPoint middleOfRelief(std::string_view kind, const PlanPoints& points) {
-    return kind == "hump"                        ? points.front()
-           : kind == "plateau" || kind == "hole" ? meanPoint(points)
-                                                 : points[points.size() / 2];
+    if (kind == "hump")
+        return points.front();
+    if (kind == "plateau" || kind == "hole")
+        return meanPoint(points);
+    return meanPoint({points[(points.size() - 1) / 2], points[points.size() / 2]}); // of a line
 }
 
 void readItem(const PN<BaseDictionary>& item, std::string_view type, SketchContent& content) {

@@ -111,7 +111,8 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
         {"type": "symbol", "id": "parking", "kind": "parking", "point": [20, 80]},
         {"type": "relief", "id": "hump", "kind": "hump", "depth": 3, "point": [50, 10]},
         {"type": "relief", "id": "hole", "kind": "hole", "depth": 20, "points": [[0, 0], [9, 0], [9, 9], [0, 9]]},
-        {"type": "relief", "id": "ridge", "kind": "ridge", "depth": 4, "points": [[0, 9], [10, 10], [99, 99]]}])");
+        {"type": "relief", "id": "ridge", "kind": "ridge", "depth": 4, "points": [[0, 9], [10, 10], [99, 99]]},
+        {"type": "relief", "id": "slope", "kind": "slope", "depth": 4, "points": [[0, 10], [20, 10]]}])");
     EXPECT_EQ(scene.groundDepth({10, 10}), 5);
     EXPECT_EQ(scene.groundDepth({50, 10}), 12); // the later area lies on top
     EXPECT_EQ(scene.groundDepth({99, 99}), 30);
@@ -136,6 +137,7 @@ TEST(SketchLoader, knowsTheGroundUnderAPoint) {
     EXPECT_THAT(anchor("hump"), ElementsAre(50, 10, -12));  // without a relief they don't shape the ground
     EXPECT_THAT(anchor("hole"), ElementsAre(4.5, 4.5, -5));
     EXPECT_THAT(anchor("ridge"), ElementsAre(10, 10, -5));
+    EXPECT_THAT(anchor("slope"), ElementsAre(10, 10, -5));
     EXPECT_THAT(anchor("l"), ElementsAre());
 
     EXPECT_EQ(json(SketchScene::depthsAt(scene.sketch(), {10, 10, 50, 10, 99, 99, 4})), "[5,12,30]");

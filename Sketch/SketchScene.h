@@ -76,8 +76,7 @@ struct SketchContent {
     std::vector<SketchObject> objects;
     std::vector<std::vector<ObjectFace>> objectFaces; // of each object
     std::vector<ObjectTop> objectTops;
-    std::map<std::string, PlanPoint, std::less<>>
-        reliefPlaces; // of items that shape the ground, by their ids
+    std::map<std::string, PlanPoint, std::less<>> reliefPlaces; // of what shapes the ground, by its id
 
     // Both are set by buildDepthBands.
     std::vector<DepthBand> bands;    // later ones lie on top

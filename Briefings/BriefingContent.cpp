@@ -32,16 +32,15 @@ std::string briefingClockTime(const PN<BaseDictionary>& briefing, double time, T
 std::string briefingDescriptionBesideSketch(const PN<BaseDictionary>& site) {
     constexpr size_t longest = 640, lineLength = 107, mostLines = 6; // in bytes
     const std::string text = shortened(textOf(site, "description"), longest);
-    constexpr std::string_view ellipsis = "…";
     size_t linesLeft = mostLines;
     for (size_t begin = 0; begin < text.size();) {
         const size_t end = std::min(text.find('\n', begin), text.size());
         const size_t lineCount = std::max<size_t>(1, (end - begin + lineLength - 1) / lineLength);
         if (linesLeft == 0)
-            return trimmed(text.substr(0, begin)).append(ellipsis);
+            return trimmed(text.substr(0, begin)) + "…";
         if (lineCount > linesLeft)
-            return text.substr(0, begin) +
-                   shortened(text.substr(begin, end - begin), linesLeft * lineLength - ellipsis.size());
+            return text.substr(0, begin) + shortened(text.substr(begin, end - begin),
+                                                     linesLeft * lineLength - std::string_view("…").size());
         linesLeft -= lineCount;
         begin = end + 1;
     }

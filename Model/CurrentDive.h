@@ -71,6 +71,10 @@ private:
         Owned<GasBlend> gas; // on the loop the diluent
         double setPoint = 0; // 0 off the loop
     };
+    struct FirstStop {          // the deepest one of the dive, which anchors the gradient factors
+        double depth = 0;       // 0 until one is due
+        bool isReached = false; // the diver has come to it
+    };
     Breath breath() const { return {currentGas_, setPointOnLoop()}; }
     static double ppO2Of(const Breath& breath, double ambientPressure);
     void loadTissues(double depth, double ambientPressure, double time);
@@ -89,10 +93,6 @@ private:
     double depth_ = 0;
     double ambientPressure_ = 0; // 0 before the first sample
     double lastSampleTime_ = 0;
-    struct FirstStop {          // the deepest one of the dive, which anchors the gradient factors
-        double depth = 0;       // 0 until one is due
-        bool isReached = false; // the diver has come to it
-    };
     FirstStop firstStop_;
     double ceiling_ = 0;
     double ppO2_ = 0;

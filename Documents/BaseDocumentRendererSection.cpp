@@ -116,8 +116,8 @@ void BaseDocumentRendererSection::render(BaseDocumentRenderer& renderer) {
          BaseTypedArray<BaseDocumentItem>::items(resolvedChildren(renderer.layout().get()))) {
         const BaseAutoreleasePool pool;
         auto* const table = dynamic_cast<BaseDocumentTable*>(item.get());
-        // Only a table can do without a page. A new one draws its template, which may share the item: that
-        // comes first, and leaves the item with the parent that it has there.
+        // All but tables need a page. Making one draws its template, which may share the item and gives it
+        // another parent: that has to be over before the item is prepared.
         BaseDocumentPage* const page = table ? nullptr : &pages.currentPage();
         if (auto* const frame = dynamic_cast<BaseDocumentFrame*>(item.get()))
             frame->setParent(nullptr);
